@@ -1,0 +1,175 @@
+import {createHash} from 'node:crypto';
+import {existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync} from 'node:fs';
+import {dirname, join, relative, sep} from 'node:path';
+import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
+import {filesBelow} from './files.ts';
+import {iconSprite} from './icons.ts';
+import {assetRecord, installManifest} from './offline-assets.ts';
+import {
+  LATE_SCRIPTS,
+  MAP_MODULES,
+  PAGE_SCRIPTS,
+  PAGE_STYLES,
+  ROOT,
+  type ServedFile,
+  STATIC_FILES,
+} from './page-scripts.ts';
+
+export const OUTPUT = join(ROOT, 'dist/client');
+const INPUTS_MARK = join(ROOT, 'dist/client.inputs');
+
+/** Stands for the release version in the files until it is known; as long as the version itself. */
+const VERSION_MARK = 'ostrelreleaseversion';
+
+/** An absolute address of one of the release's own static files, as it stands in markup and style sheets. */
+const STATIC_ADDRESS =
+  /(["'(])(\/(?!\/|api\/|map-tiles\/)[^"'()?#\s]+\.(?:js|css|glb|png|webp|svg|woff2|json|webmanifest))(?=["')])/g;
+
+const common: BuildOptions = {
+  bundle: true,
+  minify: true,
+  target: 'es2022',
+  charset: 'utf8',
+  legalComments: 'none',
+  metafile: true,
+  write: false,
+  absWorkingDir: ROOT,
+  logLevel: 'warning',
+  loader: {'.glsl': 'text'},
+  external: ['*.woff2', '*.svg', '*.png', '*.webp'],
+};
+
+/** Builds the whole client into `dist/client`, unless nothing that it is made of has changed since the last time. */
+export async function buildClient({force = false} = {}): Promise<{version: string; built: boolean}> {
+  const inputs = inputsKey();
+  const versionFile = join(OUTPUT, 'version.json');
+  if (!force && existsSync(versionFile) && existsSync(INPUTS_MARK) && readFileSync(INPUTS_MARK, 'utf8') === inputs) {
+    return {version: JSON.parse(readFileSync(versionFile, 'utf8')).version, built: false};
+  }
+
+  const files = new Map<string, Uint8Array | string>();
+  const bundles: Metafile[] = [];
+
+  for (const {path, source} of STATIC_FILES) {
+    const from = join(ROOT, source);
+    for (const file of filesBelow(from)) {
+      const below = relative(from, file).split(sep).join('/');
+      files.set(below ? `${path}/${below}` : path, readFileSync(file));
+    }
+  }
+  files.set('/shared/icons.svg', iconSprite());
+
+  const pages = [...PAGE_SCRIPTS, ...LATE_SCRIPTS];
+  await Promise.all([
+    ...pages.map(async ({path, source}) => {
+      if (source.startsWith('node_modules/')) files.set(path, vendored(source));
+      else await add({...common, entryPoints: [source], format: 'iife'}, () => path);
+    }),
+    ...PAGE_STYLES.map(({path, source}) => add({...common, entryPoints: [source]}, () => path)),
+    MAP_MODULES.length > 0 && addModules(MAP_MODULES),
+  ]);
+
+  refuseSecondCopies(bundles);
+
+  files.set('/index.html', pageDocument());
+  const icons = installManifest(files);
+  files.set('/manifest.webmanifest', icons.manifest);
+  files.set('/shared/pwa-assets.js', assetRecord(files, icons.versions, VERSION_MARK));
+  const version = releaseVersion(files);
+
+  const fresh = `${OUTPUT}.new`;
+  rmSync(fresh, {recursive: true, force: true});
+  for (const [path, content] of files) {
+    const target = join(fresh, path);
+    mkdirSync(dirname(target), {recursive: true});
+    writeFileSync(target, stamped(path, content, version));
+  }
+  writeFileSync(join(fresh, 'version.json'), JSON.stringify({version}));
+  rmSync(OUTPUT, {recursive: true, force: true});
+  renameSync(fresh, OUTPUT);
+  writeFileSync(INPUTS_MARK, inputs);
+  return {version, built: true};
+
+  async function add(options: BuildOptions, served: (output: string) => string) {
+    const result = await bundle({...options, outdir: 'out'});
+    for (const file of result.outputFiles ?? []) {
+      files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), file.contents);
+    }
+    if (result.metafile) bundles.push(result.metafile);
+  }
+
+  function addModules(modules: ServedFile[]) {
+    return add(
+      {
+        ...common,
+        entryPoints: modules.map(({path, source}) => ({in: source, out: path.slice(1).replace(/\.js$/, '')})),
+        format: 'esm',
+        splitting: true,
+        chunkNames: 'shared/maps/chunks/[name]-[hash]',
+        external: [...(common.external ?? []), '/shared/*'],
+      },
+      output => `/${output}`,
+    );
+  }
+}
+
+function vendored(source: string): string {
+  return readFileSync(join(ROOT, source), 'utf8').replace(/\n\/\/# sourceMappingURL=.*/, '');
+}
+
+/** The page with its tags for styles and scripts, made from the tables. */
+function pageDocument(): string {
+  const styles = PAGE_STYLES.map(({path}) => `<link rel="stylesheet" href="${path}">`).join('\n  ');
+  const scripts = PAGE_SCRIPTS.map(({path}) => `<script defer src="${path}"></script>`).join('\n  ');
+  return readFileSync(join(ROOT, 'passenger/index.html'), 'utf8')
+    .replaceAll('{{release}}', VERSION_MARK)
+    .replace('{{styles}}', () => styles)
+    .replace('{{scripts}}', () => scripts);
+}
+
+/** Twenty hexadecimal digits that change with any served byte. */
+function releaseVersion(files: Map<string, Uint8Array | string>): string {
+  const hash = createHash('sha256');
+  for (const path of [...files.keys()].sort()) hash.update(`${path}\0`).update(files.get(path) ?? '');
+  return hash.digest('hex').slice(0, 20);
+}
+
+function stamped(path: string, content: Uint8Array | string, version: string): Uint8Array | string {
+  if (!/\.(html|css|js)$/.test(path)) return content;
+  const text = typeof content === 'string' ? content : Buffer.from(content).toString('utf8');
+  const versioned = text.replaceAll(VERSION_MARK, version);
+  return path.endsWith('.js') ? versioned : versioned.replace(STATIC_ADDRESS, `$1$2?v=${version}`);
+}
+
+/**
+ * A module that keeps state must exist once on the page. Sources that end up in two outputs therefore may hold no
+ * module-level variable or collection; what they need of another script they look up in the page scope.
+ */
+function refuseSecondCopies(bundles: Metafile[]) {
+  const seen = new Map<string, string[]>();
+  for (const {outputs} of bundles) {
+    for (const [output, {inputs}] of Object.entries(outputs)) {
+      for (const input of Object.keys(inputs)) seen.set(input, [...(seen.get(input) ?? []), output]);
+    }
+  }
+  const state = /^(?:export )?(?:let |const \w+(?:: [^=]+)? = new (?:Weak)?(?:Map|Set)\b)/m;
+  const copied = [...seen].filter(
+    ([input, outputs]) =>
+      outputs.length > 1 && /\.ts$/.test(input) && state.test(readFileSync(join(ROOT, input), 'utf8')),
+  );
+  if (copied.length === 0) return;
+  const list = copied.map(([input, outputs]) => `  ${input}: ${outputs.join(', ')}`).join('\n');
+  throw new Error(`These sources keep state and would be on the page more than once:\n${list}`);
+}
+
+/** Changes whenever a source, a packaged file or the build itself does. */
+function inputsKey(): string {
+  const hash = createHash('sha256');
+  for (const folder of ['passenger', 'shared', 'build', 'package-lock.json']) {
+    for (const file of filesBelow(join(ROOT, folder))) {
+      const {mtimeMs, size} = statSync(file);
+      hash.update(`${file}\0${mtimeMs}\0${size}\0`);
+    }
+  }
+  return hash.digest('hex');
+}

@@ -1,0 +1,104 @@
+import {existsSync} from 'node:fs';
+import {join} from 'node:path';
+import {fileURLToPath} from 'node:url';
+
+export const ROOT = fileURLToPath(new URL('..', import.meta.url));
+
+export interface ServedFile {
+  /** Address on the site, without the release query. */
+  path: string;
+  /** Source, relative to the project; a folder of a package counts as well. */
+  source: string;
+}
+
+const written = ({source}: ServedFile) => existsSync(join(ROOT, source));
+
+/**
+ * The page's deferred scripts in the order in which they run. Each is an output of its own, so one that is
+ * missing or throws takes down only itself. The page's tags and the offline list are made from this table; a
+ * script whose source is not in the tree yet is left out of all of them.
+ */
+export const PAGE_SCRIPTS: ServedFile[] = [
+  {path: '/vendor/leaflet.js', source: 'node_modules/leaflet/dist/leaflet.js'},
+  {path: '/shared/offline-shell.js', source: 'shared/offline-shell/index.ts'},
+  {path: '/shared/native-ride-updates.js', source: 'shared/native-ride-updates/index.ts'},
+  {path: '/shared/lib.js', source: 'shared/lib/index.ts'},
+  {path: '/shared/ride-bottom-sheet.js', source: 'shared/ride-bottom-sheet/index.ts'},
+  {path: '/shared/mobility-map.js', source: 'shared/mobility-map/index.ts'},
+  {path: '/appearance.js', source: 'passenger/appearance/index.ts'},
+  {path: '/welcome-photo.js', source: 'passenger/welcome-photo/index.ts'},
+  {path: '/ride-updates.js', source: 'passenger/ride-updates/index.ts'},
+  {path: '/shared/vehicle-presentation.js', source: 'shared/vehicle-presentation/index.ts'},
+  {path: '/find-vehicle.js', source: 'passenger/find-vehicle/index.ts'},
+  {path: '/boarding.js', source: 'passenger/boarding/index.ts'},
+  {path: '/driver-portrait.js', source: 'passenger/driver-portrait/index.ts'},
+  {path: '/active-ride.js', source: 'passenger/active-ride/index.ts'},
+  {path: '/support.js', source: 'passenger/support/index.ts'},
+  {path: '/shared/corporate-center-picker.js', source: 'shared/corporate-center-picker/index.ts'},
+  {path: '/booking-fee.js', source: 'passenger/booking-fee/index.ts'},
+  {path: '/tariff-details.js', source: 'passenger/tariff-details/index.ts'},
+  {path: '/journey-motion.js', source: 'passenger/journey-motion/index.ts'},
+  {path: '/passenger-english.js', source: 'passenger/passenger-english/index.ts'},
+  {path: '/passenger-language.js', source: 'passenger/passenger-language/index.ts'},
+  {path: '/passenger-auth.js', source: 'passenger/passenger-auth/index.ts'},
+  {path: '/menu-glass.js', source: 'passenger/menu-glass/index.ts'},
+  {path: '/app.js', source: 'passenger/app/index.ts'},
+].filter(written);
+
+/** The page's style sheets in the order of their tags; later ones refine earlier ones. */
+export const PAGE_STYLES: ServedFile[] = [
+  {path: '/vendor/leaflet.css', source: 'node_modules/leaflet/dist/leaflet.css'},
+  {path: '/shared/style.css', source: 'shared/style/style.css'},
+  {path: '/shared/mobility-map.css', source: 'shared/mobility-map/mobility-map.css'},
+  {path: '/shared/precision-controls.css', source: 'shared/style/precision-controls.css'},
+  {path: '/passenger.css', source: 'passenger/app/passenger.css'},
+  {path: '/home.css', source: 'passenger/app/home.css'},
+  {path: '/passenger-account.css', source: 'passenger/app/passenger-account.css'},
+  {path: '/booking-flow.css', source: 'passenger/app/booking-flow.css'},
+  {path: '/welcome.css', source: 'passenger/welcome/welcome.css'},
+  {path: '/welcome-photo.css', source: 'passenger/welcome-photo/welcome-photo.css'},
+  {path: '/boarding.css', source: 'passenger/boarding/boarding.css'},
+  {path: '/active-ride.css', source: 'passenger/active-ride/active-ride.css'},
+  {path: '/find-vehicle.css', source: 'passenger/find-vehicle/find-vehicle.css'},
+  {path: '/ride-updates.css', source: 'passenger/ride-updates/ride-updates.css'},
+  {path: '/passenger-auth.css', source: 'passenger/passenger-auth/passenger-auth.css'},
+  {path: '/journey-motion.css', source: 'passenger/journey-motion/journey-motion.css'},
+  {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css'},
+  {path: '/finish.css', source: 'passenger/app/finish.css'},
+].filter(written);
+
+/** Scripts that a page script fetches when it first needs them; they publish their names like the others. */
+export const LATE_SCRIPTS: ServedFile[] = [
+  {path: '/dropoff-access.js', source: 'passenger/dropoff-access/index.ts'},
+  {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
+].filter(written);
+
+/** Modules and workers imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
+export const MAP_MODULES: ServedFile[] = [
+  {path: '/shared/maps/mobility-renderer.js', source: 'shared/maps/mobility-renderer.ts'},
+  {path: '/shared/maps/building-mesh-worker.js', source: 'shared/maps/building-mesh-worker.ts'},
+  {path: '/shared/maps/building-shadow-worker.js', source: 'shared/maps/building-shadow-worker.ts'},
+  {path: '/shared/maps/boarding-scene.js', source: 'shared/maps/boarding-scene.ts'},
+  {path: '/shared/maps/vehicle-inspection.js', source: 'shared/maps/vehicle-inspection.ts'},
+  {path: '/shared/maps/architectural-guide.js', source: 'shared/maps/architectural-guide.ts'},
+  {path: '/shared/maps/pickup-street.js', source: 'shared/maps/pickup-street.ts'},
+].filter(written);
+
+/** Files and folders that are served as they are. */
+export const STATIC_FILES: ServedFile[] = [
+  {path: '/shared/maps/map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
+  {path: '/shared/maps/maplibre-gl.css', source: 'node_modules/maplibre-gl/dist/maplibre-gl.css'},
+  ...['latin', 'cyrillic', 'cyrillic-ext'].map(subset => ({
+    path: `/shared/fonts/manrope-${subset}-wght-normal.woff2`,
+    source: `node_modules/@fontsource-variable/manrope/files/manrope-${subset}-wght-normal.woff2`,
+  })),
+  {path: '/shared/fonts', source: 'shared/fonts'},
+  {path: '/shared/maps', source: 'shared/maps/data'},
+  {path: '/shared', source: 'shared/pictures'},
+  {path: '/models', source: 'passenger/models'},
+  {path: '/media', source: 'passenger/media'},
+  {path: '/brand', source: 'passenger/brand'},
+  {path: '/icons', source: 'passenger/icons'},
+  {path: '/icon.svg', source: 'passenger/icon.svg'},
+  {path: '/google-g.png', source: 'passenger/google-g.png'},
+].filter(written);

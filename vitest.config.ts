@@ -1,0 +1,9 @@
+import {defineConfig} from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['{shared,passenger,local-service,art,build}/**/*.test.ts'],
+    testTimeout: 10_000,
+    env: {TZ: 'America/New_York'}, // far from Sofia, so that a time that follows the device's clock shows
+  },
+});

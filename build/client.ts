@@ -1,6 +1,6 @@
 import {createHash} from 'node:crypto';
 import {existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync} from 'node:fs';
-import {dirname, join, relative, sep} from 'node:path';
+import {dirname, join, relative, resolve, sep} from 'node:path';
 import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
@@ -15,8 +15,8 @@ import {
   STATIC_FILES,
 } from './page-scripts.ts';
 
-export const OUTPUT = join(ROOT, 'dist/client');
-const INPUTS_MARK = join(ROOT, 'dist/client.inputs');
+export const OUTPUT = resolve(ROOT, process.env['CLIENT_DIST'] ?? 'dist/client');
+const INPUTS_MARK = `${OUTPUT}.inputs`;
 
 /** Stands for the release version in the files until it is known; as long as the version itself. */
 const VERSION_MARK = 'ostrelreleaseversion';
@@ -39,11 +39,14 @@ const common: BuildOptions = {
   external: ['*.woff2', '*.svg', '*.png', '*.webp'],
 };
 
-/** Builds the whole client into `dist/client`, unless nothing that it is made of has changed since the last time. */
-export async function buildClient({force = false} = {}): Promise<{version: string; built: boolean}> {
+/**
+ * Builds the whole client into `dist/client`, unless nothing that it is made of has changed since the last time.
+ * A release needs every output; while developing, one that does not compile is reported and left out.
+ */
+export async function buildClient({release = false} = {}): Promise<{version: string; built: boolean}> {
   const inputs = inputsKey();
   const versionFile = join(OUTPUT, 'version.json');
-  if (!force && existsSync(versionFile) && existsSync(INPUTS_MARK) && readFileSync(INPUTS_MARK, 'utf8') === inputs) {
+  if (!release && existsSync(versionFile) && existsSync(INPUTS_MARK) && readFileSync(INPUTS_MARK, 'utf8') === inputs) {
     return {version: JSON.parse(readFileSync(versionFile, 'utf8')).version, built: false};
   }
 
@@ -69,7 +72,9 @@ export async function buildClient({force = false} = {}): Promise<{version: strin
     MAP_MODULES.length > 0 && addModules(MAP_MODULES),
   ]);
 
-  refuseSecondCopies(bundles);
+  const copies = secondCopies(bundles);
+  if (copies && release) throw new Error(copies);
+  if (copies) console.error(copies);
 
   files.set('/index.html', pageDocument());
   const icons = installManifest(files);
@@ -91,7 +96,11 @@ export async function buildClient({force = false} = {}): Promise<{version: strin
   return {version, built: true};
 
   async function add(options: BuildOptions, served: (output: string) => string) {
-    const result = await bundle({...options, outdir: 'out'});
+    const result = await bundle({...options, outdir: 'out'}).catch((failure: unknown) => {
+      if (release) throw failure;
+      return null; // the bundler has printed what is wrong
+    });
+    if (!result) return;
     for (const file of result.outputFiles ?? []) {
       files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), file.contents);
     }
@@ -145,7 +154,7 @@ function stamped(path: string, content: Uint8Array | string, version: string): U
  * A module that keeps state must exist once on the page. Sources that end up in two outputs therefore may hold no
  * module-level variable or collection; what they need of another script they look up in the page scope.
  */
-function refuseSecondCopies(bundles: Metafile[]) {
+function secondCopies(bundles: Metafile[]): string | null {
   const seen = new Map<string, string[]>();
   for (const {outputs} of bundles) {
     for (const [output, {inputs}] of Object.entries(outputs)) {
@@ -157,9 +166,9 @@ function refuseSecondCopies(bundles: Metafile[]) {
     ([input, outputs]) =>
       outputs.length > 1 && /\.ts$/.test(input) && state.test(readFileSync(join(ROOT, input), 'utf8')),
   );
-  if (copied.length === 0) return;
+  if (copied.length === 0) return null;
   const list = copied.map(([input, outputs]) => `  ${input}: ${outputs.join(', ')}`).join('\n');
-  throw new Error(`These sources keep state and would be on the page more than once:\n${list}`);
+  return `These sources keep state and would be on the page more than once:\n${list}`;
 }
 
 /** Changes whenever a source, a packaged file or the build itself does. */

@@ -1,0 +1,443 @@
+import type {FeatureCollection} from 'geojson';
+import type {Map as FlatMap, LeafletMouseEvent} from 'leaflet';
+import type {CustomLayerInterface, EaseToOptions, Map as RendererMap} from 'maplibre-gl';
+import type {
+  ActiveRideMapConfig,
+  DriverPosition,
+  LatLng,
+  LatLngPair,
+  PublicConfig,
+  RideRecord,
+  TrafficSnapshot,
+} from '../../shared/records.ts';
+
+/*
+ * What the parts of the map engine hand to each other.
+ *
+ * At a map's boundary coordinates are latitude first (`LatLngPair`, or `LatLng` with names); inside the map, in its
+ * style and in the renderer they are longitude first (`LngLat`).
+ */
+
+export type {ActiveRideMapConfig, FlatMap, LatLng, LatLngPair, PublicConfig, RendererMap, TrafficSnapshot};
+
+/** Longitude first, as the renderer has it. */
+export type LngLat = [lng: number, lat: number];
+
+export interface ScreenPoint {
+  x: number;
+  y: number;
+}
+
+// Choices
+
+export type QualityTier = 'low' | 'medium' | 'high' | 'ultra';
+export type QualityPreference = QualityTier | 'auto';
+export type DisplayMode = '2d' | '3d';
+export type Theme = 'light' | 'dark';
+
+/** Booking explores, `top` places a pin from above, `approach` waits for the car, `navigation` rides in it. */
+export type MapMode = 'explore' | 'navigation' | 'approach' | 'dispatch' | 'top';
+
+/** What the device tells about itself; a missing number is simply not reported. */
+export interface DeviceHints {
+  /** Gigabytes. */
+  memory?: number;
+  cores?: number;
+  saveData?: boolean;
+}
+
+/** How a map asks the server; answers parsed JSON and fails with the reason. */
+export type MapRequest = (path: string, options?: RequestInit) => Promise<unknown>;
+
+// Camera and car
+
+/** What panels cover of the map, logical pixels. */
+export interface Insets {
+  top: number;
+  bottom: number;
+  left: number;
+  right: number;
+}
+
+export interface CameraFrame {
+  center: LngLat;
+  /** Degrees. */
+  bearing: number;
+  zoom: number;
+  /** Degrees. */
+  pitch: number;
+  padding: Insets;
+}
+
+/** The camera of a map that is about to be replaced; the next one opens with it. */
+export interface CameraView {
+  center: LngLat;
+  zoom: number;
+  pitch: number;
+  bearing: number;
+  roll: number;
+  padding: Insets;
+}
+
+export interface VehiclePose extends LatLng {
+  /** Degrees clockwise from north. */
+  heading: number;
+  /** Metres above the ground, on a bridge deck. */
+  altitude?: number;
+  /** Radians, uphill positive. */
+  gradePitch?: number;
+}
+
+/** A reported position of the car; without a time it counts as just taken. */
+export interface PoseFix extends LatLng {
+  /** Milliseconds or date text. */
+  ts?: number | string;
+  heading?: number | null;
+  /** Metres per second. */
+  speed?: number | null;
+}
+
+export type Easing = (progress: number) => number;
+
+/** Progress of a transition between two camera or panel states. */
+export interface Motion {
+  /** Milliseconds. */
+  duration: number;
+  easing?: Easing;
+}
+
+// Content that callers put on a map
+
+export interface JourneyPoint extends LatLng {
+  kind?: string;
+  label?: string | null;
+  offerPickup?: boolean;
+}
+
+export interface FleetVehicle extends LatLng {
+  id: string | number;
+  heading?: number;
+  state?: string;
+  label?: string;
+  selected?: boolean;
+}
+
+export interface DemandPoint extends LatLng {
+  count: number;
+}
+
+export interface TraceSegment {
+  geometry: readonly LatLngPair[];
+  color?: string;
+}
+
+// Reports
+
+/** `connection`, `freshness` and the like are added by the ride map. An empty text clears its kind. */
+export type MapStatusKind =
+  'loading' | 'ready' | 'degraded' | 'error' | 'route' | 'satellite' | 'model' | (string & {});
+
+/** How a map first came to rest; the first answer is final. */
+export type FirstIdle = 'idle' | 'degraded' | 'error';
+
+export interface FrameSample {
+  fps: number;
+  p95Ms: number;
+  maxMs: number;
+  /** Share of frames longer than 32 ms. */
+  slowRatio: number;
+  frames: number;
+  activeMs: number;
+  poseCpuMs: number;
+}
+
+export interface MapSceneOptions {
+  /** Default: a plain GET. */
+  request?: MapRequest;
+  /** Default `explore`. */
+  mode?: MapMode;
+  /** `passenger-ride` for both passenger maps; anything else is an operational map of a sibling client. */
+  appearance?: string;
+  bookingMap?: boolean;
+  operationalDriver?: boolean;
+  officeStreetMap?: boolean;
+  /** A passenger map keeps `ultra` unless this is exactly false. */
+  qualityLocked?: boolean;
+  qualityPreference?: QualityPreference;
+  /** An automatic `high` becomes `medium` when the device does not report memory and cores. */
+  conservativeUnknownHardware?: boolean;
+  /** Keeps tilt and extrusions on the `low` tier. */
+  native3dOnLow?: boolean;
+  spatialQualityFloor?: 'high';
+  /** Default: the stored choice, else `2d`. */
+  displayMode?: DisplayMode;
+  displayPreferenceKey?: string;
+  zoom?: number;
+  center?: LatLngPair;
+  theme?: Theme;
+  /** An answer that was asked for already; serves the first start only. */
+  initialMapConfig?: Promise<PublicConfig>;
+  renderAntialias?: boolean;
+  /** The first geography of a start is painted. */
+  readyShown?: () => void;
+  onStatus?: (kind: MapStatusKind, text: string) => void;
+  onFollow?: (following: boolean) => void;
+  onQuality?: (quality: QualityTier | 'fallback') => void;
+  onDisplayMode?: (mode: DisplayMode, flags?: {fallback?: boolean}) => void;
+  onSatelliteChange?: (enabled: boolean, label?: string) => void;
+  onEnvironment?: (development: boolean) => void;
+  onPerformance?: (sample: FrameSample) => void;
+}
+
+/** Payloads of the events that a map emits to `on`. The flat map leaves out what it does not know. */
+export interface MapSceneEvents {
+  moveend: unknown;
+  click: {lngLat: LatLng; originalEvent?: Event | LeafletMouseEvent};
+  zoneclick: {zone: Record<string, unknown>; lngLat?: LatLng};
+  pointclick: {point: Record<string, unknown> | JourneyPoint; lngLat?: LatLng};
+  vehicleclick: {vehicle: Record<string, unknown> | FleetVehicle; lngLat?: LatLng};
+}
+
+export type MapSceneEvent = keyof MapSceneEvents;
+export type MapSceneHandler<Name extends MapSceneEvent = MapSceneEvent> = (event: MapSceneEvents[Name]) => void;
+
+// Operations
+
+export interface FitOptions {
+  padding?: number | Partial<Insets>;
+  maxZoom?: number;
+  duration?: number;
+  easing?: Easing;
+  pitch?: number;
+  bearing?: number;
+}
+
+/** A new start with a ready configuration, opened with the old map's camera. */
+export interface MapReplacement {
+  config: ActiveRideMapConfig;
+  view: CameraView | null;
+}
+
+/** What callers do with any map, whether they hold the scene itself or its proxy. */
+export interface MapOperations {
+  setMode(mode: MapMode, options?: {recenter?: boolean; offer?: boolean; offerPreview?: boolean}): void;
+  setAssistanceRouteActive(active: boolean): void;
+  setPose(fix: PoseFix, immediate?: boolean, displayTarget?: VehiclePose | null): void;
+  setTarget(target: LatLng | null, options?: {kind?: string | null; label?: string | null}): void;
+  setRoute(geometry?: readonly LatLngPair[], options?: {approximate?: boolean; reveal?: boolean}): void;
+  setTraffic(snapshot?: TrafficSnapshot | null): void;
+  setTrace(geometry?: readonly LatLngPair[]): void;
+  setTraceSegments(segments?: readonly TraceSegment[]): void;
+  setDemand(points?: readonly DemandPoint[]): void;
+  setFleet(vehicles?: readonly FleetVehicle[]): void;
+  setZones(zones: FeatureCollection | null): void;
+  setPoints(points?: readonly JourneyPoint[]): void;
+  /** Settles when the camera has arrived. */
+  setCenter(center: LatLngPair, zoom?: number, options?: Omit<EaseToOptions, 'center' | 'zoom'>): Promise<void>;
+  fitBounds(points: readonly LatLngPair[], options?: FitOptions): void;
+  recenter(): void;
+  overview(): void;
+  resize(): void;
+  setQuality(preference: QualityPreference): void;
+  setSatellite(enabled: boolean): void;
+  setDisplayMode(mode: DisplayMode, options?: {deferCamera?: boolean; persist?: boolean; chunked?: boolean}): unknown;
+  setViewportInsets(insets: Partial<Insets>, motion?: Motion): void;
+  setCovered(covered: boolean): void;
+  destroy(): void;
+  suspend(): void;
+  retry(replacement?: MapReplacement | null): void;
+  on<Name extends MapSceneEvent>(name: Name, handler: MapSceneHandler<Name>): unknown;
+  off<Name extends MapSceneEvent>(name: Name, handler: MapSceneHandler<Name>): unknown;
+}
+
+/** What only the map of a ride understands. */
+export interface RideOperations {
+  setRide(ride: RideRecord | null): void;
+  position(fix: DriverPosition): void;
+  connection(connected: boolean): void;
+  refresh(): void;
+  navigationChanged(): void;
+  /** Shows the whole trip; settles when the camera has arrived. */
+  recap(options?: {durationMs?: number; padding?: number}): Promise<void>;
+}
+
+/** The boarding stage hands its car over to the frame that the ride map has already drawn. */
+export interface DepartureHandoff {
+  departureReadiness(rideId: string): 'ready' | 'pending' | 'unavailable';
+  /** The car's place on the map for the stage to land on, or null. */
+  prepareDepartureHandoff(identity: unknown): unknown;
+  revealDepartureHandoff(identity: unknown, durationMs?: number, onFrame?: (progress: number) => void): boolean;
+  cancelDepartureHandoff(): void;
+}
+
+export interface MapReadings {
+  getMap(): RendererMap | null;
+  getFlatMap(): FlatMap | null;
+  getCenter(): LatLng;
+  getDisplayMode(): DisplayMode;
+  whenFirstIdle(): Promise<FirstIdle>;
+  /** The next drawn frame; never fails. */
+  whenRendered(): Promise<void>;
+}
+
+/** `MapScene` and its ride specialisation as the loader and the rider's position see them. */
+export interface LoadedScene extends MapOperations, MapReadings, Partial<RideOperations>, Partial<DepartureHandoff> {
+  ready: Promise<unknown>;
+  vehicleScreenPoint?(): ScreenPoint | null;
+}
+
+/**
+ * The map that page scripts hold. It exists at once, keeps what is asked of it while the engine loads, and gives no
+ * answers (`undefined`) once it is closed.
+ */
+export interface MobilitySceneProxy extends MapOperations, RideOperations, MapReadings {
+  /** Fails only when the engine could not be loaded; `undefined` when the map was closed meanwhile. */
+  ready: Promise<MobilitySceneProxy | undefined>;
+  /** Only where the map was created with `bookingMap` and a `request`. */
+  lookupPickupStreet?(fix: LatLng & {accuracy: number}, signal?: AbortSignal): Promise<string | null>;
+}
+
+/** The ride map's proxy. Its departure and car members answer for this moment and are never kept for later. */
+export interface RideSceneProxy extends MobilitySceneProxy, DepartureHandoff {
+  vehicleScreenPoint(): ScreenPoint | null;
+}
+
+// Layers and surfaces
+
+/**
+ * A layer that draws inside the renderer's frame on its GPU context. It never throws into the renderer: a failure
+ * releases what was made, goes to the layer's own callback, and the layer draws nothing from then on.
+ */
+export interface SceneLayer extends CustomLayerInterface {
+  type: 'custom';
+  /** `3d` shares the renderer's depth buffer. */
+  renderingMode: '2d' | '3d';
+  onAdd(map: RendererMap, gl: WebGL2RenderingContext): void;
+  onRemove(map: RendererMap, gl: WebGL2RenderingContext): void;
+  /** Its program exists, so it can draw. */
+  ready?(): boolean;
+  setQuality?(quality: QualityTier): void;
+  /** Arranges one refresh of its geometry; called when a gesture has settled. */
+  schedule?(): void;
+  /** Its geometry for this view is complete, or it has failed and will not become better. */
+  isPrepared?(): boolean;
+}
+
+/** An owner of data with its own sources and layers on one renderer map, for that map's whole life. */
+export interface SceneSurface {
+  /** A second call does nothing; data that arrives afterwards is dropped. */
+  destroy(): void;
+  setQuality?(quality: QualityTier): void;
+  refresh?(): void;
+  schedule?(): void;
+  isPrepared?(): boolean;
+  setEnabled?(enabled: boolean): void;
+  /** Null goes back to the weight that the surface reads itself. */
+  setDetailWeight?(weight: number | null, now?: number): void;
+}
+
+/**
+ * Everything that the map scene can hand to a layer or surface; each picks what it needs
+ * (`Pick<SceneLayerOptions, 'getThemeWeight' | …>`). Functions are asked whenever the answer matters, so a layer
+ * always follows the scene's present state.
+ */
+export interface SceneLayerOptions {
+  /** At creation; later changes come through `setQuality`. */
+  quality: QualityTier;
+  getQuality(): QualityTier;
+  /** 0 dark to 1 light. */
+  getThemeWeight(): number;
+  /** How far the close city has faded in, 0 to 1. */
+  getDetailWeight(): number;
+  isVisible(): boolean;
+  /** A hand is on the map. */
+  isInteracting(): boolean;
+  resourceBudget: MapResourceBudget;
+  resourceProfile: MapResourceProfile;
+  /** Development measurements. */
+  onStats(stats: object): void;
+  onFailure(error: unknown): void;
+  highQuality(): boolean;
+  getDeckWeight(): number;
+  roadRelief: boolean;
+  deferPreparation: boolean;
+  regionalCoverage: object | null;
+  nativeStreets: boolean;
+  smoothStreaming: boolean;
+  passengerDaylight: boolean;
+  surfaceDepth: boolean;
+  ownsNativeOpacity: boolean;
+  isRouteVisible(): boolean;
+  /** Bridge decks changed what hides the route. */
+  onRouteMaskChange(): void;
+  sourceId: string;
+  furnitureLayers: readonly string[];
+  renderer: null;
+  prepareData(data: FeatureCollection): FeatureCollection;
+  /** Draws inside the renderer's own pass state. */
+  rendererPass: boolean;
+  screenGrade(): boolean;
+  vignette(): boolean;
+  /** Vertical, degrees. */
+  fieldOfView: number;
+  spatial(): boolean;
+  assignedPose(): VehiclePose | null;
+  assignedScale(): number;
+  assignedModel(): string | null;
+}
+
+// Memory
+
+/** How much reusable memory outside the renderer a device can spare, bytes. */
+export interface MapResourceProfile {
+  profile: 'constrained' | 'capable' | 'unknown';
+  coldBytes: number;
+  buildingWorkerBytes: number;
+  shadowWorkerBytes: number;
+}
+
+export interface CacheOwner {
+  /** False when the entry cannot be kept; its owner then goes on without keeping it. */
+  admit(key: unknown, bytes: number, onEvict: () => void): boolean;
+  touch(key: unknown): void;
+  release(key: unknown): void;
+  clear(): void;
+  destroy(): void;
+}
+
+export interface WorkerReservation {
+  readonly maxBytes: number;
+  report(retainedBytes: number): void;
+  release(): void;
+}
+
+/** Memory in use: counted, never evicted. */
+export interface ProtectedOwner {
+  set(key: unknown, bytes: number): void;
+  clear(): void;
+  destroy(): void;
+}
+
+export interface MapResourceStats {
+  coldLimitBytes: number;
+  localCacheEstimatedBytes: number;
+  workerReservedBytes: number;
+  workerReportedEstimatedBytes: number;
+  committedColdBytes: number;
+  retainedColdEstimatedBytes: number;
+  protectedEstimatedBytes: number;
+  cacheEntries: number;
+  cacheOwners: number;
+  workerOwners: number;
+  protectedOwners: number;
+  evictions: number;
+}
+
+export interface MapResourceBudget {
+  cacheOwner(name: string): CacheOwner;
+  /** Null when the quota cannot be had. */
+  reserveWorker(name: string, bytes: number): WorkerReservation | null;
+  protectedOwner(name: string): ProtectedOwner;
+  stats(): MapResourceStats;
+  destroy(): void;
+}

@@ -1,4 +1,5 @@
 import {publish} from '../page-scope.ts';
+import {createApi} from './api-client.ts';
 import {
   CATEGORY_BG,
   fmtKm,
@@ -13,7 +14,14 @@ import {
 import {$, $$, debounce, drawIcons, esc, icon, setTheme} from './page.ts';
 import {show} from './screens.ts';
 import {dismissToast, toast} from './toasts.ts';
+import {inFlight} from './token-refresh.ts';
 
+publish({
+  createApi,
+  get ostrelActiveRequests() {
+    return inFlight.count;
+  },
+});
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});
 publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG, serviceTimestamp});
 

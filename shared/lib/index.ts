@@ -11,6 +11,7 @@ import {
   STATUS_BG,
   serviceTimestamp,
 } from './formats.ts';
+import {createWs} from './live-socket.ts';
 import {$, $$, debounce, drawIcons, esc, icon, setTheme} from './page.ts';
 import {show} from './screens.ts';
 import {dismissToast, toast} from './toasts.ts';
@@ -18,6 +19,7 @@ import {inFlight} from './token-refresh.ts';
 
 publish({
   createApi,
+  createWs,
   get ostrelActiveRequests() {
     return inFlight.count;
   },

@@ -28,7 +28,7 @@ export interface OkAnswer {
 // Places
 
 export interface Provenance {
-  coordinate_basis?: 'object_centroid' | 'street_segment';
+  coordinate_basis?: 'object_centroid' | 'street_segment' | 'address' | 'entrance';
   source_url?: string;
 }
 
@@ -320,9 +320,10 @@ export type PaymentMethod = 'cash' | 'card_online' | 'corporate';
 export interface VehicleRecord {
   make?: string;
   model?: string;
-  color?: string;
+  color?: string | null;
   plate?: string;
-  fleet_number?: string;
+  /** An integer; a number given as text is not shown. */
+  fleet_number?: number | string | null;
 }
 
 export interface RideDriver {

@@ -1,0 +1,10 @@
+import {publish} from '../../shared/page-scope.ts';
+import {createAppearance} from '../active/appearance-controller.ts';
+
+declare global {
+  interface PageNames {
+    OstrelAppearance: {create: typeof createAppearance};
+  }
+}
+
+publish({OstrelAppearance: {create: createAppearance}});

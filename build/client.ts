@@ -5,6 +5,7 @@ import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
 import {assetRecord, installManifest} from './offline-assets.ts';
+import {pageDocument} from './page-document.ts';
 import {
   LATE_SCRIPTS,
   MAP_MODULES,
@@ -76,7 +77,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   if (copies && release) throw new Error(copies);
   if (copies) console.error(copies);
 
-  files.set('/index.html', pageDocument());
+  files.set('/index.html', await pageDocument({version: VERSION_MARK, release}));
   const icons = installManifest(files);
   files.set('/manifest.webmanifest', icons.manifest);
   files.set('/shared/pwa-assets.js', assetRecord(files, icons.versions, VERSION_MARK));
@@ -124,16 +125,6 @@ export async function buildClient({release = false} = {}): Promise<{version: str
 
 function vendored(source: string): string {
   return readFileSync(join(ROOT, source), 'utf8').replace(/\n\/\/# sourceMappingURL=.*/, '');
-}
-
-/** The page with its tags for styles and scripts, made from the tables. */
-function pageDocument(): string {
-  const styles = PAGE_STYLES.map(({path}) => `<link rel="stylesheet" href="${path}">`).join('\n  ');
-  const scripts = PAGE_SCRIPTS.map(({path}) => `<script defer src="${path}"></script>`).join('\n  ');
-  return readFileSync(join(ROOT, 'passenger/index.html'), 'utf8')
-    .replaceAll('{{release}}', VERSION_MARK)
-    .replace('{{styles}}', () => styles)
-    .replace('{{scripts}}', () => scripts);
 }
 
 /** Twenty hexadecimal digits that change with any served byte. */

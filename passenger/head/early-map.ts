@@ -1,0 +1,4 @@
+import {warmMapEarly} from './warm-map-early.ts';
+
+const early = warmMapEarly(document, fetch.bind(window), () => localStorage.getItem('kx_passenger_access'));
+if (early) window.OstrelPassengerMapStartup = early;

@@ -1,0 +1,3 @@
+import {followInstallLink} from './follow-install-link.ts';
+
+followInstallLink(window);

@@ -1,0 +1,85 @@
+/** What the map loader finds when it starts: the public configuration was asked for before any script had loaded. */
+export interface EarlyMap {
+  /** Milliseconds since the epoch; the loader uses the answer only while it is young. */
+  started: number;
+  /** The whole public configuration, or null when it could not be had. */
+  config: Promise<object | null>;
+}
+
+declare global {
+  interface PageNames {
+    OstrelPassengerMapStartup: EarlyMap | undefined;
+  }
+  interface Window {
+    OstrelPassengerMapStartup?: EarlyMap | undefined;
+  }
+}
+
+const PACK = /^\/map-tiles\/plovdiv\/([0-9a-f]{16})\/tilejson\.json$/;
+const OVERVIEW_ZOOM = 13;
+
+/**
+ * Gets the map under way for a passenger who is signed in: the engine's module, the configuration and the one
+ * overview tile under the city's centre. Everything here is a head start that may fail in silence.
+ */
+export function warmMapEarly(
+  document: Document,
+  request: typeof fetch,
+  storedSession: () => string | null,
+): EarlyMap | null {
+  try {
+    if (!storedSession()) return null;
+  } catch {
+    return null; // the browser keeps its storage closed, so nobody is signed in
+  }
+
+  const connection: {saveData?: boolean} | undefined = Reflect.get(navigator, 'connection');
+  const preload = connection?.saveData !== true;
+  const version = document.documentElement.dataset['assetVersion'] ?? '';
+  if (preload && /^[0-9a-f]{20}$/.test(version)) {
+    const link = document.createElement('link');
+    link.rel = 'modulepreload';
+    link.href = `/shared/maps/mobility-renderer.js?v=${version}`;
+    document.head.append(link);
+  }
+  return {started: Date.now(), config: configuration(request, preload)};
+}
+
+async function configuration(request: typeof fetch, preload: boolean): Promise<object | null> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), 4000);
+  try {
+    const answer = await request('/api/public/config', {credentials: 'omit', signal: limit.signal});
+    const config: {active_ride_map?: unknown} | null = answer.ok ? await answer.json() : null;
+    if (!config?.active_ride_map) return null;
+    const tile = preload ? overviewTile(config.active_ride_map) : null;
+    if (tile) {
+      const low: RequestInit & {priority: 'low'} = {priority: 'low'};
+      request(tile, low).then(
+        got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
+        () => undefined,
+      );
+    }
+    return config;
+  } catch {
+    return null;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Address of the zoom 13 tile under the map's centre, when the city's own tile pack is described as expected. */
+export function overviewTile(map: unknown): string | null {
+  const {city_buildings_minzoom, direct_osm_tiles_url, center} = Object(map);
+  const pack = typeof direct_osm_tiles_url === 'string' && PACK.exec(direct_osm_tiles_url)?.[1];
+  if (city_buildings_minzoom !== 12 || !pack || !Array.isArray(center)) return null;
+  const [lng, lat]: unknown[] = center;
+  if (!Number.isFinite(lng) || !Number.isFinite(lat)) return null;
+  if (typeof lng !== 'number' || typeof lat !== 'number' || Math.abs(lat) > 85 || Math.abs(lng) >= 180) return null;
+
+  const side = 2 ** OVERVIEW_ZOOM;
+  const angle = (lat * Math.PI) / 180;
+  const column = Math.floor(((lng + 180) / 360) * side);
+  const row = Math.floor(((1 - Math.asinh(Math.tan(angle)) / Math.PI) / 2) * side);
+  return `/map-tiles/plovdiv/${pack}/${OVERVIEW_ZOOM}/${column}/${row}.pbf`;
+}

@@ -1,5 +1,6 @@
 import {publish} from '../page-scope.ts';
 import {createApi} from './api-client.ts';
+import {installAppBack} from './back.ts';
 import {
   CATEGORY_BG,
   fmtKm,
@@ -16,6 +17,11 @@ import {$, $$, debounce, drawIcons, esc, icon, setTheme} from './page.ts';
 import {show} from './screens.ts';
 import {dismissToast, toast} from './toasts.ts';
 import {inFlight} from './token-refresh.ts';
+import {bindHapticControls, createHaptics} from './ui-motion/haptics.ts';
+import {finishAppLaunch} from './ui-motion/launch.ts';
+import {initUiMotion} from './ui-motion/runtime.ts';
+
+initUiMotion();
 
 publish({
   createApi,
@@ -25,6 +31,18 @@ publish({
   },
 });
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});
+publish({createHaptics});
 publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG, serviceTimestamp});
 
-document.addEventListener('DOMContentLoaded', () => drawIcons(document), {once: true});
+installAppBack(window, document);
+
+document.addEventListener(
+  'DOMContentLoaded',
+  () => {
+    drawIcons(document);
+    if (!document.body.matches('.passenger-app, .driver-app')) return;
+    bindHapticControls(document);
+    finishAppLaunch(document);
+  },
+  {once: true},
+);

@@ -75,8 +75,8 @@ export interface CameraView {
   zoom: number;
   pitch: number;
   bearing: number;
-  roll: number;
-  padding: Insets;
+  roll?: number;
+  padding?: Insets;
 }
 
 export interface VehiclePose extends LatLng {

@@ -132,21 +132,26 @@ export function createTier({
   let ceiling = 2;
   let overloaded = 0;
   let gpuSeen = false;
-  let profile = evaluate();
+  let profile = measure();
+  paint(profile);
 
-  function evaluate(): MotionProfile {
+  function measure(): MotionProfile {
     const device = hints();
     let rank = RANKS.indexOf(ostrelUiTier(device, switches));
     if (!device.driver) rank = Math.min(rank, ['low', 'medium', 'high'].indexOf(ostrelMapClass(device)), ceiling);
     const tier = RANKS[rank] ?? 'low';
     const still = reduced();
-    profile = Object.freeze({
+    return Object.freeze({
       ...STYLES[tier],
       ...(still && {durationFactor: 0}),
       tier,
       reduced: still,
       screenMotion: !still,
     });
+  }
+
+  function evaluate(): MotionProfile {
+    profile = measure();
     paint(profile);
     return profile;
   }

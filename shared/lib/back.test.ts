@@ -1,0 +1,108 @@
+// @vitest-environment happy-dom
+import {beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../page-scope.ts';
+import {installAppBack} from './back.ts';
+
+const clicked: string[] = [];
+
+/** The page with these parts, every element displayed. */
+function stage(markup: string, {path = '/', userAgent = 'Browser'} = {}) {
+  document.body.innerHTML = markup;
+  clicked.length = 0;
+  for (const element of document.querySelectorAll<HTMLElement>('[id]')) {
+    element.getClientRects = () => [{}] as unknown as DOMRectList;
+    element.addEventListener('click', event => event.target === element && clicked.push(element.id));
+  }
+  const entries: unknown[] = [null];
+  const history = {
+    get state() {
+      return entries.at(-1);
+    },
+    pushState: (state: unknown) => entries.push(state),
+    back: vi.fn(),
+  };
+  const view = Object.assign(new EventTarget(), {location: {pathname: path}, navigator: {userAgent}, history});
+  const root = new Proxy(document, {
+    get(target, name) {
+      if (name === 'addEventListener') return (_type: string, listener: typeof press) => (press = listener);
+      const value = Reflect.get(target, name);
+      return typeof value === 'function' ? value.bind(target) : value;
+    },
+  });
+  let press = (_event: {isTrusted: boolean; target: Element | null}) => {};
+  installAppBack(view as unknown as Window, root);
+  return {
+    history,
+    entries,
+    tap: (target: Element | null = document.body) => press({isTrusted: true, target}),
+    browserBack() {
+      entries.pop();
+      view.dispatchEvent(Object.assign(new Event('popstate'), {state: entries.at(-1) ?? null}));
+    },
+  };
+}
+
+beforeEach(() => {
+  delete page.OstrelAppBack;
+});
+
+const screen = (id: string, control: string, attributes = '') =>
+  `<div class="screen visible" id="${id}"><button id="${control}" ${attributes}></button></div>`;
+
+test.each([
+  [screen('s-pin', 'btn-pin-back'), true, ['btn-pin-back']],
+  [screen('s-rate', 'btn-skip-rating'), true, ['btn-skip-rating']],
+  [screen('s-options', 'btn-opt-back', 'disabled'), false, []],
+  [screen('s-options', 'btn-opt-back', 'hidden'), false, []],
+  [screen('s-active', 'boarding-map'), true, ['boarding-map']],
+  [screen('s-home', 'btn-where'), false, []],
+  ['<button id="register-back"></button>', true, ['register-back']],
+])('%s: Back answers %s', (markup, handled, clicks) => {
+  stage(markup);
+  expect(page.OstrelAppBack?.()).toBe(handled);
+  expect(clicked).toEqual(clicks);
+});
+
+test('an open dialog takes the Back, also when it refuses to close', () => {
+  stage(`${screen('s-pin', 'btn-pin-back')}<dialog id="first"></dialog><dialog id="second"></dialog>`);
+  const [first, second] = document.querySelectorAll('dialog');
+  first?.showModal();
+  second?.showModal();
+  expect(page.OstrelAppBack?.()).toBe(true);
+  expect([first?.open, second?.open]).toEqual([true, false]);
+
+  first?.addEventListener('cancel', event => event.preventDefault());
+  expect(page.OstrelAppBack?.()).toBe(true);
+  expect(first?.open).toBe(true);
+  expect(clicked).toEqual([]);
+});
+
+test('the browser keeps one extra entry however many steps are undone, and leaves when none is left', () => {
+  const {tap, browserBack, entries, history} = stage(screen('s-pin', 'btn-pin-back'));
+  tap();
+  tap();
+  for (let i = 0; i < 10; i++) browserBack();
+  expect(clicked).toHaveLength(10);
+  expect(entries).toHaveLength(2);
+  expect(history.back).not.toHaveBeenCalled();
+
+  document.querySelector('.screen')?.setAttribute('id', 's-home');
+  browserBack();
+  expect(entries).toHaveLength(1);
+  expect(history.back).toHaveBeenCalledOnce();
+});
+
+test('a link arms nothing, nor does the Android shell, and other pages have no handler', () => {
+  const {tap, entries} = stage('<a href="/install/"><span></span></a>');
+  tap(document.querySelector('span'));
+  expect(entries).toHaveLength(1);
+
+  const shell = stage(screen('s-pin', 'btn-pin-back'), {userAgent: 'Browser OstrelTaxi/3'});
+  shell.tap();
+  expect(shell.entries).toHaveLength(1);
+  expect(page.OstrelAppBack?.()).toBe(true);
+
+  delete page.OstrelAppBack;
+  stage('', {path: '/admin/'});
+  expect(page.OstrelAppBack).toBeUndefined();
+});

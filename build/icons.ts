@@ -2,22 +2,31 @@ import {existsSync, readdirSync, readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import {ROOT} from './page-scripts.ts';
 
-/** Icons taken from the open icon set: our name, and the set's name where it differs. */
-const FROM_SET: Record<string, string> = {
-  'chevron-right': 'chevron-right',
-  'chevron-down': 'chevron-down',
-  'arrow-left': 'arrow-left',
-  'arrow-right': 'arrow-right',
-  phone: 'phone',
-  car: 'car-front',
-  navigation: 'navigation',
-  search: 'search',
-  x: 'x',
-  home: 'house',
+/** Icons that keep the name which the open icon set gives them. */
+const FROM_SET = `
+  arrow-left arrow-right arrow-up-right bell bell-ring briefcase-business building-2 calendar-clock car check
+  chevron-down chevron-left chevron-right chevron-up circle-alert circle-check clock copy credit-card download ellipsis
+  external-link eye eye-off footprints headphones history house id-card info key-round languages locate-fixed lock
+  log-out mail map map-pin maximize message-circle minus monitor moon navigation pencil phone plus receipt-text refresh-cw
+  route satellite search send share-2 star sun sun-moon tag ticket trash-2 user wallet wifi-off x
+`;
+
+/** Icons that the client calls by the thing they stand for: our name, and the set's. */
+const RENAMED: Record<string, string> = {
+  arrows: 'arrow-up-down',
+  bolt: 'zap',
   building: 'building-2',
-  'map-pin': 'map-pin',
-  check: 'check',
-  'circle-check': 'circle-check',
+  'car-garage': 'warehouse',
+  'car-suv': 'car-front',
+  card: 'credit-card',
+  chat: 'message-circle',
+  home: 'house',
+  person: 'user',
+  'recent-address': 'history',
+  refresh: 'refresh-cw',
+  share: 'share-2',
+  turn: 'corner-up-right',
+  walk: 'footprints',
 };
 
 const OWN = join(ROOT, 'shared/icons');
@@ -25,9 +34,9 @@ const OWN = join(ROOT, 'shared/icons');
 /** The sprite of all icons, one symbol each. Our own drawings in `shared/icons` win over the set's. */
 export function iconSprite(): string {
   const icons = new Map<string, string>();
-  for (const [name, original] of Object.entries(FROM_SET)) {
-    icons.set(name, readFileSync(join(ROOT, `node_modules/lucide-static/icons/${original}.svg`), 'utf8'));
-  }
+  const fromSet = (name: string) => readFileSync(join(ROOT, `node_modules/lucide-static/icons/${name}.svg`), 'utf8');
+  for (const name of FROM_SET.trim().split(/\s+/)) icons.set(name, fromSet(name));
+  for (const [name, original] of Object.entries(RENAMED)) icons.set(name, fromSet(original));
   if (existsSync(OWN)) {
     for (const file of readdirSync(OWN)) icons.set(file.replace(/\.svg$/, ''), readFileSync(join(OWN, file), 'utf8'));
   }

@@ -14,6 +14,8 @@ import {
 } from './formats.ts';
 import {createWs} from './live-socket.ts';
 import {$, $$, debounce, drawIcons, esc, icon, setTheme} from './page.ts';
+import {detachRidePush, enablePush, rideNotificationPermission, urlBase64ToUint8Array} from './push.ts';
+import {ostrelAssetUrl, watchClientVersion} from './release.ts';
 import {show} from './screens.ts';
 import {dismissToast, toast} from './toasts.ts';
 import {inFlight} from './token-refresh.ts';
@@ -30,6 +32,8 @@ publish({
     return inFlight.count;
   },
 });
+publish({ostrelAssetUrl, watchClientVersion});
+publish({detachRidePush, enablePush, rideNotificationPermission, urlBase64ToUint8Array});
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});
 publish({createHaptics});
 publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG, serviceTimestamp});

@@ -1,0 +1,4 @@
+import {publish} from '../page-scope.ts';
+import {createVehiclePresentation} from './vehicle-presentation.ts';
+
+publish({VehiclePresentation: createVehiclePresentation()});

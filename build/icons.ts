@@ -5,10 +5,11 @@ import {ROOT} from './page-scripts.ts';
 /** Icons that keep the name which the open icon set gives them. */
 const FROM_SET = `
   arrow-left arrow-right arrow-up-right bell bell-ring briefcase-business building-2 calendar-clock car check
-  chevron-down chevron-left chevron-right chevron-up circle-alert circle-check clock copy credit-card download ellipsis
-  external-link eye eye-off footprints headphones history house id-card info key-round languages locate-fixed lock
-  log-out mail map map-pin maximize message-circle minus monitor moon navigation pencil phone plus receipt-text refresh-cw
-  route satellite search send share-2 star sun sun-moon tag ticket trash-2 user wallet wifi-off x
+  chevron-down chevron-left chevron-right chevron-up circle-alert circle-check circle-dot clock copy corner-up-right
+  credit-card download ellipsis external-link eye eye-off footprints headphones history house id-card info key-round
+  languages locate-fixed lock log-out mail map map-pin maximize message-circle minus monitor moon navigation pencil
+  phone plus receipt-text refresh-cw route satellite scan search send share-2 star sun sun-moon tag ticket trash-2
+  user wallet wifi-off x
 `;
 
 /** Icons that the client calls by the thing they stand for: our name, and the set's. */
@@ -21,6 +22,7 @@ const RENAMED: Record<string, string> = {
   card: 'credit-card',
   chat: 'message-circle',
   home: 'house',
+  'navigation-up': 'navigation-2',
   person: 'user',
   'recent-address': 'history',
   refresh: 'refresh-cw',

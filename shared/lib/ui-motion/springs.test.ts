@@ -1,3 +1,4 @@
+import {readFileSync} from 'node:fs';
 import {expect, test} from 'vitest';
 import type {MotionTier} from './contract.ts';
 import {createTiming, kvSpring, kvSprings} from './springs.ts';
@@ -68,4 +69,23 @@ test('a tap is answered within the surface duration', () => {
   expect(timing('balanced').response(87.3)).toMatchObject({duration: 290, easing: RESPONSE});
   expect(timing('low').response(87.3).easing).toBe(RESPONSE);
   expect(timing('high', {reduced: true}).response(120).duration).toBe(0);
+});
+
+test('style sheets and scripts move by the same durations and springs', () => {
+  const sheet = readFileSync(new URL('../../style/motion.css', import.meta.url), 'utf8').replace(/\s+/g, ' ');
+  const blocks = {
+    low: sheet.slice(0, sheet.indexOf('="balanced"')),
+    balanced: sheet.slice(sheet.indexOf('="balanced"'), sheet.indexOf('="high"')),
+    high: sheet.slice(sheet.indexOf('="high"'), sheet.indexOf('@supports')),
+  };
+  for (const [tier, block] of Object.entries(blocks)) {
+    const {ms} = timing(tier as MotionTier);
+    for (const token of ['press', 'handoff', 'exit', 'effect', 'pop', 'land', 'surface', 'hero', 'stagger']) {
+      expect(block, tier).toContain(`--ui-motion-${token}: ${ms(token)}ms;`);
+    }
+  }
+  for (const spring of ['pop', 'land', 'hero']) {
+    const stops = timing('high').easing(spring).slice('linear('.length, -1);
+    expect(sheet).toContain(`--ui-spring-${spring}: linear( ${stops} )`);
+  }
 });

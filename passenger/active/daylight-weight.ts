@@ -1,3 +1,5 @@
+import {smoothUnit, unit} from './smooth-unit.ts';
+
 export const PLOVDIV_SOLAR_LATITUDE = 42.1354;
 export const PLOVDIV_SOLAR_LONGITUDE = 24.7453;
 
@@ -45,7 +47,7 @@ export function plovdivSolarAltitude(timestamp: Moment = Date.now()): number | n
 /** 0 from the end of civil twilight (−6°) down, 1 from 12° up. */
 export function plovdivDaylightWeight(timestamp: Moment = Date.now()): number {
   const altitude = plovdivSolarAltitude(timestamp);
-  return altitude === null ? 0 : smooth(unit((altitude + 6) / 18));
+  return altitude === null ? 0 : smoothUnit((altitude + 6) / 18);
 }
 
 export function plovdivDaylightVisibilityWeight(timestamp: Moment = Date.now()): number {
@@ -54,14 +56,10 @@ export function plovdivDaylightVisibilityWeight(timestamp: Moment = Date.now()):
 
 /** The theme's weight with the little that daylight adds to a dark one. */
 export function sceneAppearanceWeight(themeWeight = 0, daylightWeight = 0): number {
-  const theme = unit(themeWeight);
-  return theme + (1 - theme) * PASSENGER_DAYLIGHT_VISIBILITY_MAX * unit(daylightWeight);
+  const theme = unit(finite(themeWeight));
+  return theme + (1 - theme) * PASSENGER_DAYLIGHT_VISIBILITY_MAX * unit(finite(daylightWeight));
 }
 
-function unit(value: number): number {
-  return Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0;
-}
-
-function smooth(t: number): number {
-  return t * t * (3 - 2 * t);
+function finite(value: number): number {
+  return Number.isFinite(value) ? value : 0;
 }

@@ -1,3 +1,4 @@
+import {smoothUnit} from './smooth-unit.ts';
 import type {ActiveRideMapConfig, DisplayMode} from './types.ts';
 
 /** The value of `city_buildings_minzoom` that says the city's tiles carry a whole-city overview. */
@@ -24,18 +25,14 @@ export function passengerCityDetail(zoom: number, displayMode: DisplayMode = '3d
 
 export function passengerCityDetailWeight(zoom: number, displayMode: DisplayMode = '3d'): number {
   if (!passengerCityDetail(zoom, displayMode)) return 0;
-  return rise(zoom, PASSENGER_CITY_DETAIL_ZOOM, PASSENGER_CITY_DETAIL_FULL_ZOOM);
+  return smoothUnit(
+    (zoom - PASSENGER_CITY_DETAIL_ZOOM) / (PASSENGER_CITY_DETAIL_FULL_ZOOM - PASSENGER_CITY_DETAIL_ZOOM),
+  );
 }
 
 export function passengerCityFurnitureWeight(zoom: number): number {
   if (!Number.isFinite(zoom) || zoom <= PASSENGER_CITY_MESH_DETAIL_ZOOM) return 0;
-  return rise(zoom, PASSENGER_CITY_MESH_DETAIL_ZOOM, FURNITURE_FULL_ZOOM);
-}
-
-/** 0 at `start` to 1 at `full`, smooth at both ends. */
-function rise(zoom: number, start: number, full: number): number {
-  const t = Math.min(1, (zoom - start) / (full - start));
-  return t * t * (3 - 2 * t);
+  return smoothUnit((zoom - PASSENGER_CITY_MESH_DETAIL_ZOOM) / (FURNITURE_FULL_ZOOM - PASSENGER_CITY_MESH_DETAIL_ZOOM));
 }
 
 export interface DetailTransition {

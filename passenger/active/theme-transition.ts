@@ -1,3 +1,5 @@
+import {smoothUnit, unit} from './smooth-unit.ts';
+
 /** A clock from one appearance weight to another. It runs only when its owner asks it, once a frame. */
 export interface ThemeTransition {
   weight: number;
@@ -32,9 +34,8 @@ export function passengerThemeTransition(theme: unknown = 'dark', {durationMs = 
 
     update(now = 0) {
       if (!this.moving) return this.weight;
-      const passed = Math.min(1, Math.max(0, (now - (this.started ?? now)) / Math.max(1, durationMs)));
-      const eased = passed * passed * (3 - 2 * passed);
-      this.weight = passed === 1 ? this.target : this.from + (this.target - this.from) * eased;
+      const passed = unit((now - (this.started ?? now)) / Math.max(1, durationMs));
+      this.weight = passed === 1 ? this.target : this.from + (this.target - this.from) * smoothUnit(passed);
       this.moving = passed < 1;
       return this.weight;
     },
@@ -43,6 +44,6 @@ export function passengerThemeTransition(theme: unknown = 'dark', {durationMs = 
 
 /** A theme by name, or a weight of its own. */
 function endpoint(theme: unknown): number {
-  if (typeof theme === 'number' && Number.isFinite(theme)) return Math.min(1, Math.max(0, theme));
+  if (typeof theme === 'number' && Number.isFinite(theme)) return unit(theme);
   return theme === 'light' ? 1 : 0;
 }

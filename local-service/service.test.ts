@@ -1,0 +1,271 @@
+import {mkdtempSync, writeFileSync} from 'node:fs';
+import {tmpdir} from 'node:os';
+import {join} from 'node:path';
+import {afterEach, beforeEach, expect, test} from 'vitest';
+import {WebSocket} from 'ws';
+import type {Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
+import {PASSENGERS, PASSWORD} from './demonstration.ts';
+import {type RunningService, startService} from './main.ts';
+
+let service: RunningService;
+let printed: string[];
+
+beforeEach(async () => {
+  const client = mkdtempSync(join(tmpdir(), 'client-'));
+  writeFileSync(join(client, 'index.html'), '<!doctype html><title>client</title>');
+  writeFileSync(join(client, 'version.json'), '{"version":"0123456789abcdef0123"}');
+  printed = [];
+  service = await startService({client, port: 0, speed: 1, control: true, print: line => printed.push(line)});
+});
+
+afterEach(() => service.close());
+
+async function call<T>(method: string, path: string, body?: unknown, token?: string) {
+  const answer = await fetch(service.address + path, {
+    method,
+    headers: {'Content-Type': 'application/json', ...(token && {Authorization: `Bearer ${token}`})},
+    ...(body !== undefined && {body: JSON.stringify(body)}),
+  });
+  const text = await answer.text();
+  return {status: answer.status, headers: answer.headers, body: (text ? JSON.parse(text) : null) as T};
+}
+
+const identity = <T = StepAnswer & SessionGrant>(path: string, body: unknown) =>
+  call<T>('POST', `/api/auth/passenger${path}`, body);
+const codeFor = (to: string) => printed.findLast(line => line.startsWith(`code ${to} `))?.split(' ')[2];
+
+const TRIP = {
+  pickup: {lat: 42.1437, lng: 24.7496, address: 'площад „Централен“ 1'},
+  dropoff: {lat: 42.1346, lng: 24.7413, address: 'Централна гара'},
+  stops: [],
+  category: 'standard',
+  scheduled_for: null,
+};
+const ORDER = {...TRIP, note: '', payment_method: 'cash', client_request_id: 'one-order'};
+
+test('a refresh token works once, and what it gives goes on working', async () => {
+  const first = service.control.signIn({});
+  service.control.expireAccess();
+  expect((await call('GET', '/api/me', undefined, first.access_token)).status).toBe(401);
+
+  const refresh = () => call<SessionGrant>('POST', '/api/auth/refresh', {refresh_token: first.refresh_token});
+  const second = await refresh();
+  expect(second.body.user.id).toBe(first.user.id);
+  expect((await call('GET', '/api/me', undefined, second.body.access_token)).status).toBe(200);
+  expect((await refresh()).status).toBe(401);
+});
+
+test('signing out ends the session and its sockets', async () => {
+  const {access_token, refresh_token} = service.control.signIn({});
+  const {closed} = await follow(access_token);
+  await call('POST', '/api/auth/logout', {refresh_token, push_endpoint: null}, access_token);
+  expect(await closed).toBe(4001);
+  expect((await call('GET', '/api/me', undefined, access_token)).status).toBe(401);
+  expect((await call('POST', '/api/auth/refresh', {refresh_token})).status).toBe(401);
+});
+
+test('a new number registers through both codes and signs in with its password afterwards', async () => {
+  const phone = '+359888123456';
+  const start = await identity('/start', {phone: '0888 123 456'});
+  expect(start.body).toMatchObject({step: 'registration', flow_token: expect.stringMatching(/^[\w-]{43}$/)});
+  const {flow_token} = start.body;
+
+  const {legal} = (await call<{legal: Record<string, string>}>('GET', '/api/auth/passenger/config')).body;
+  const form = {
+    flow_token,
+    first_name: 'Нела',
+    last_name: 'Ганева',
+    email: 'nela@example.com',
+    password: 'dalga parola',
+    accepted_terms: true,
+    acknowledged_privacy: true,
+    terms_version: legal['terms_version'],
+    privacy_version: legal['privacy_version'],
+  };
+  expect((await identity('/register', {...form, terms_version: 'old'})).body).toMatchObject({
+    code: 'AUTH_LEGAL_CHANGED',
+  });
+  const sms = await identity('/register', form);
+  expect(sms.body).toMatchObject({step: 'phone_verification', delivery_status: 'queued'});
+  expect(sms.body.dev_code).toBeUndefined();
+  expect((await identity('/phone/verify', {flow_token, code: '12345x'})).status).toBe(422);
+  expect((await identity('/phone/verify', {flow_token, code: codeFor(phone)})).body.step).toBe('email_verification');
+  const grant = await identity('/email/verify', {flow_token, code: codeFor('nela@example.com')});
+  expect(grant.body.user).toMatchObject({role: 'passenger', first_name: 'Нела', phone});
+  expect((await identity('/email/verify', {flow_token, code: '000000'})).body).toMatchObject({
+    code: 'AUTH_FLOW_EXPIRED',
+  });
+
+  const again = await identity('/start', {phone});
+  expect(again.body.step).toBe('password');
+  const login = {flow_token: again.body.flow_token, password: 'dalga parola'};
+  expect((await identity('/login', login)).body.user.id).toBe(grant.body.user.id);
+});
+
+test('a forgotten password is replaced after both codes', async () => {
+  const {flow_token} = (await identity('/start', {phone: PASSENGERS.private})).body;
+  await identity('/recovery', {flow_token});
+  await identity('/phone/verify', {flow_token, code: codeFor(PASSENGERS.private)});
+  const reset = await identity('/email/verify', {flow_token, code: codeFor('maria.petrova@example.com')});
+  expect(reset.body.step).toBe('reset_password');
+  expect((await identity('/reset-password', {flow_token, password: 'nova parola'})).body.access_token).toBeTruthy();
+
+  const next = (await identity('/start', {phone: PASSENGERS.private})).body.flow_token;
+  expect((await identity('/login', {flow_token: next, password: PASSWORD})).status).toBe(422);
+  expect((await identity('/login', {flow_token: next, password: 'nova parola'})).status).toBe(200);
+});
+
+test.each([
+  ['ivan.georgiev@example.com', {user: {first_name: 'Иван'}}],
+  ['maria.petrova@example.com', {step: 'google_existing_account'}],
+  ['elena.koleva@example.com', {step: 'google_registration', email_proof: 'google'}],
+])('the browser sign-in as %s comes back with the right answer', async (email, expected) => {
+  const start = await identity<{authorization_url: string; browser_ticket: string}>('/google/start', {mode: 'web'});
+  const page = await (await fetch(service.address + start.body.authorization_url)).text();
+  const choice = page.match(new RegExp(`href="(choice[^"]*${encodeURIComponent(email)})"`))?.[1];
+  const back = await fetch(`${service.address}/api/auth/passenger/google/${choice}`, {redirect: 'manual'});
+  const completion_token = back.headers.get('location')?.match(/^\/#google_complete=([\w-]{43})$/)?.[1];
+  expect((await identity('/google/complete', {completion_token})).body).toMatchObject(expected);
+  expect((await identity('/google/complete', {completion_token})).body).toMatchObject({code: 'GOOGLE_FLOW_EXPIRED'});
+});
+
+test('an order sent again after its answer was lost makes one ride', async () => {
+  const {access_token} = service.control.signIn({});
+  service.control.fault({path: '/api/rides', method: 'POST', kind: 'lose', times: 1});
+  await expect(call('POST', '/api/rides', ORDER, access_token)).rejects.toThrow();
+  const again = await call<RideRecord>('POST', '/api/rides', ORDER, access_token);
+  const once = await call<RideRecord>('POST', '/api/rides', ORDER, access_token);
+  expect(once.body.id).toBe(again.body.id);
+  const rides = (await call<RideRecord[]>('GET', '/api/rides', undefined, access_token)).body;
+  expect(rides.filter(({status}) => status === 'searching')).toHaveLength(1);
+  const other = {...ORDER, client_request_id: 'another'};
+  expect((await call('POST', '/api/rides', other, access_token)).status).toBe(409);
+});
+
+test('a ride goes from its search to its receipt, and its followers hear of every phase', async () => {
+  const {access_token} = service.control.signIn({});
+  const estimate = (await call<Estimate>('POST', '/api/rides/estimate', TRIP, access_token)).body;
+  const ride = (await call<RideRecord>('POST', '/api/rides', ORDER, access_token)).body;
+  const {events, socket} = await follow(access_token, ride.id);
+  service.control.speed({speed: 400});
+  await expect.poll(() => statuses(events), {timeout: 9000}).toContain('completed');
+  socket.close();
+
+  expect(statuses(events)).toEqual(['assigned', 'waiting', 'in_progress', 'completed']);
+  const versions = events.flatMap(event => (event.type === 'ride_update' ? [event.ride.version ?? 0] : []));
+  expect(versions).toEqual([...new Set(versions)].sort((one, other) => one - other));
+  const done = (await call<RideRecord>('GET', `/api/rides/${ride.id}`, undefined, access_token)).body;
+  expect(done.price?.final).toBeGreaterThan((estimate.price_min ?? 0) * 0.8);
+  expect(done.price?.final).toBeLessThan((estimate.price_max ?? 0) * 1.2);
+  const receipt = await call('GET', `/api/rides/${ride.id}/receipt`, undefined, access_token);
+  expect(receipt.body).toMatchObject({ride_number: ride.ride_number, net_charged: done.price?.final});
+  expect((await call('GET', '/api/rides/active', undefined, access_token)).body).toBeNull();
+});
+
+test('fixes and the navigation snapshot name the same assignment, near the start of the way ahead', async () => {
+  const {access_token} = service.control.signIn({});
+  const ride = service.control.order({status: 'assigned', hold: true});
+  const {events, socket} = await follow(access_token, ride.id);
+  service.control.ride({id: ride.id, progress: 0.5});
+  await expect.poll(() => events.some(({type}) => type === 'driver_position')).toBe(true);
+  socket.close();
+
+  const assignment = {driver_id: ride.driver?.id, assigned_at: ride.times.assigned_at};
+  expect(events.find(({type}) => type === 'driver_position')).toMatchObject({ride_id: ride.id, ...assignment});
+  const path = `/api/rides/${ride.id}/navigation`;
+  const {body} = await call<Record<string, unknown>>('GET', path, undefined, access_token);
+  expect(body).toMatchObject({ride_id: ride.id, status: 'assigned', assignment});
+  const {geometry} = body['route'] as {geometry: [number, number][]};
+  expect(geometry[0]?.[0]).toBeCloseTo((body['position'] as {lat: number}).lat, 4);
+});
+
+test('a destination changed from an old version of the route is refused', async () => {
+  const {access_token} = service.control.signIn({});
+  const {id} = service.control.order({status: 'in_progress'});
+  const change = {expected_version: 1, dropoff: {lat: 42.1486, lng: 24.7526, address: 'Старият град'}, reason: ''};
+  const path = `/api/rides/${id}/address`;
+  expect((await call('POST', path, change, access_token)).body).toMatchObject({new_estimate: {currency: 'EUR'}});
+  expect((await call('POST', path, change, access_token)).body).toMatchObject({code: 'ADDRESS_VERSION_CHANGED'});
+});
+
+test('a corporate order holds the budget, spends its voucher once and needs the seen cost centre', async () => {
+  const {access_token} = service.control.signIn({phone: PASSENGERS.corporate});
+  const centers = await call<{items: {id: string; version: number}[]; has_more: boolean}>(
+    'GET',
+    '/api/corporate/cost-centers?page=1',
+    undefined,
+    access_token,
+  );
+  expect(centers.body.has_more).toBe(true);
+  const center = centers.body.items[0];
+  const order = {
+    ...ORDER,
+    payment_method: 'corporate',
+    corporate_voucher_code: 'TQ-PLOVDIV-1',
+    corporate_cost_center: center,
+  };
+  const stale = {...order, corporate_cost_center: {...center, version: 7}};
+  expect((await call('POST', '/api/rides', stale, access_token)).status).toBe(409);
+  const ride = await call<RideRecord>('POST', '/api/rides', order, access_token);
+  expect(ride.status).toBe(200);
+  const budget = () => call<{reserved_minor: number}>('GET', '/api/corporate/budget', undefined, access_token);
+  expect((await budget()).body.reserved_minor).toBeGreaterThan(0);
+  await call('POST', `/api/rides/${ride.body.id}/cancel`, {}, access_token);
+  expect((await budget()).body.reserved_minor).toBe(0);
+  const voucher = {code: 'TQ-PLOVDIV-1', service_at: null};
+  expect((await call('POST', '/api/corporate/vouchers/validate', voucher, access_token)).status).toBe(422);
+});
+
+test('nobody reads, follows or changes the ride of another passenger', async () => {
+  const ride = service.control.order({status: 'assigned', hold: true});
+  const {access_token} = service.control.signIn({phone: PASSENGERS.corporate});
+  for (const [method, path] of [
+    ['GET', ''],
+    ['GET', '/navigation'],
+    ['GET', '/messages'],
+    ['POST', '/cancel'],
+    ['POST', '/share'],
+  ]) {
+    const answer = await call(
+      method ?? '',
+      `/api/rides/${ride.id}${path}`,
+      method === 'POST' ? {} : undefined,
+      access_token,
+    );
+    expect(answer.status, `${method} ${path}`).toBe(404);
+  }
+  const {events, socket} = await follow(access_token, ride.id);
+  service.control.say({id: ride.id, body: 'Идвам'});
+  await new Promise(resolve => setTimeout(resolve, 100));
+  socket.close();
+  expect(events).toEqual([]);
+});
+
+test('static files can be kept by a service worker, and unknown addresses answer in the agreed form', async () => {
+  for (const path of ['/', '/?v=0123456789abcdef0123', '/index.html?v=0123456789abcdef0123']) {
+    const page = await fetch(service.address + path);
+    expect(page.status, path).toBe(200);
+    expect(page.headers.get('content-type')).toContain('text/html');
+    expect(page.headers.get('cache-control')).not.toMatch(/no-store|private/);
+    expect(page.headers.get('set-cookie')).toBeNull();
+  }
+  expect((await call('GET', '/api/unknown')).body).toEqual({error: 'Няма такъв адрес.'});
+  expect((await call('DELETE', '/api/cards/none')).status).toBe(401);
+  expect((await call('GET', '/api/public/client-version')).body).toEqual({version: '0123456789abcdef0123'});
+});
+
+const statuses = (events: LiveEvent[]) => [
+  ...new Set(events.flatMap(event => (event.type === 'ride_update' ? [event.ride.status] : []))),
+];
+
+/** An open socket that follows the ride. */
+async function follow(token: string, ride_id?: string) {
+  const socket = new WebSocket(`${service.address.replace('http', 'ws')}/ws?token=${token}`);
+  const events: LiveEvent[] = [];
+  const closed = new Promise<number>(resolve => socket.once('close', resolve));
+  socket.on('message', data => events.push(JSON.parse(String(data))));
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
+  if (ride_id) socket.send(JSON.stringify({type: 'subscribe_ride', ride_id}));
+  await new Promise(resolve => setTimeout(resolve, 50));
+  return {socket, events, closed};
+}

@@ -1,0 +1,189 @@
+import {$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
+import type {RideRecord} from '../../shared/records.ts';
+import {onWsMessage} from './events.ts';
+import {goHome, loadRecents} from './home.ts';
+import {element, isVisible, messageOf, show} from './library.ts';
+import {mapFor} from './map-host.ts';
+import {neighbours} from './neighbours.ts';
+import {requestInitialPickup} from './pickup.ts';
+import {renderSchedBanner} from './planned.ts';
+import {invalidatePassengerQuote, refreshPassengerOrderButton} from './quote.ts';
+import {isLive, pendingSchedule} from './ride-record.ts';
+import {refreshCurrentRide, renderRide} from './ride-status.ts';
+import {passengerSession, shell} from './state.ts';
+
+/** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */
+const PASSENGER_HOME_MAP_PREVIEW_MS = 180;
+const ACTIVE_RIDE_LIMIT = 8000; // ms
+/** Booking opens without the ride history when that takes longer. */
+const HISTORY_LIMIT = 8000; // ms
+
+/**
+ * Brings the signed-in passenger onto the screens: into the ride that is under way, or home with booking open. Every
+ * run overtakes the one before it.
+ */
+export async function boot(): Promise<void> {
+  const {api} = shell;
+  void neighbours.OstrelPassengerLocale?.sync?.(api);
+  if (shell.sessionInvalidated) return;
+  shell.passengerBootReady = false;
+  invalidatePassengerQuote();
+
+  const generation = ++shell.bootGeneration;
+  const revision = shell.rideRevision;
+  const session = passengerSession();
+  const current = () => session() && generation === shell.bootGeneration;
+  const undisturbed = () => revision === shell.rideRevision;
+
+  shell.ws?.close();
+  show('s-home');
+  const preview = previewMap(() => current() && undisturbed());
+  element('home-greeting').textContent = '';
+  renderSchedBanner();
+  lockBooking(true);
+
+  shell.passengerBootRequest?.abort();
+  const request = new AbortController();
+  shell.passengerBootRequest = request;
+  const deadline = setTimeout(
+    () => request.abort(new Error('Проверката на поръчката отнема повече време.')),
+    ACTIVE_RIDE_LIMIT,
+  );
+  connect(current);
+
+  let ride: RideRecord | null;
+  try {
+    ride = await api.get<RideRecord>('/api/rides/active', {signal: request.signal});
+  } catch (failure) {
+    if (current() && undisturbed()) showFailure(failure);
+    return;
+  } finally {
+    clearTimeout(preview);
+    clearTimeout(deadline);
+    if (shell.passengerBootRequest === request) shell.passengerBootRequest = null;
+  }
+  if (!current()) return;
+
+  let presented = false;
+  if (undisturbed()) {
+    if (ride && !pendingSchedule(ride)) {
+      presented = true;
+      present(ride);
+    } else if (!ride && !shell.currentRide && isVisible('s-home')) {
+      element('home-greeting').textContent = '';
+      renderSchedBanner();
+      mapFor('map');
+      requestInitialPickup();
+      lockBooking(false);
+    }
+  }
+
+  const history = loadRecents().catch(() => undefined);
+  const onTime = await within(HISTORY_LIMIT, history);
+  if (!current()) return;
+
+  shell.passengerBootReady = true;
+  refreshPassengerOrderButton();
+  lockBooking(false);
+  followPlannedRides();
+  if (!onTime) {
+    void history.then(() => {
+      if (!current()) return;
+      followPlannedRides();
+      renderSchedBanner();
+    });
+  }
+
+  if (!undisturbed() || presented) {
+    renderSchedBanner();
+  } else if (ride) {
+    if (pendingSchedule(shell.currentRide)) shell.currentRide = null;
+    present(ride);
+  } else {
+    shell.currentRide = null;
+    neighbours.OstrelRideUpdates?.syncNative();
+    if (isVisible('s-home')) void goHome({refreshRecents: false});
+    else renderSchedBanner();
+  }
+}
+
+function present(ride: RideRecord): void {
+  shell.ws?.subscribeRide(ride.id);
+  renderRide(ride);
+}
+
+/** The city shows itself when the answer takes a moment; booking stays locked meanwhile. */
+function previewMap(wanted: () => boolean): ReturnType<typeof setTimeout> | undefined {
+  if (shell.passengerMap) return undefined;
+  neighbours.warmMobilityMap?.(path => shell.api.get(path));
+  return setTimeout(() => {
+    if (wanted() && !shell.currentRide && isVisible('s-home')) mapFor('map', true);
+  }, PASSENGER_HOME_MAP_PREVIEW_MS);
+}
+
+function connect(current: () => boolean): void {
+  const ws =
+    page.createWs?.(shell.api, onWsMessage, connected => {
+      if (!current()) return;
+      shell.rideRefreshGeneration++;
+      neighbours.activeRideConnection?.(connected);
+      if (connected && isLive(shell.currentRide)) void refreshCurrentRide();
+    }) ?? null;
+  shell.ws = ws;
+  ws?.connect();
+}
+
+function showFailure(failure: unknown): void {
+  show('s-home');
+  mapFor('map', true);
+  element('home-greeting').textContent = 'Проверяваме текущата поръчка';
+
+  const message = document.createElement('p');
+  message.textContent = messageOf(failure);
+  const retry = document.createElement('button');
+  retry.type = 'button';
+  retry.id = 'boot-retry';
+  retry.className = 'btn btn-quiet btn-small';
+  retry.textContent = 'Опитай отново';
+  retry.addEventListener('click', () => void boot());
+  const notice = document.createElement('div');
+  notice.className = 'alert';
+  notice.setAttribute('role', 'alert');
+  notice.append(message, retry);
+  element('sched-banner-holder').replaceChildren(notice);
+}
+
+function lockBooking(locked: boolean): void {
+  const where = element<HTMLButtonElement>('btn-where');
+  where.disabled = locked;
+  where.style.pointerEvents = locked ? 'none' : '';
+  if (locked) where.setAttribute('aria-disabled', 'true');
+  else where.removeAttribute('aria-disabled');
+}
+
+/** Planned rides are followed one by one until the service makes one of them active. */
+function followPlannedRides(): void {
+  for (const ride of shell.historyCache) {
+    if (!pendingSchedule(ride) || shell.scheduledRides.has(ride.id)) continue;
+    shell.scheduledRides.set(ride.id, ride);
+    shell.ws?.subscribeRide(ride.id);
+  }
+}
+
+/** Whether the work ended within the time. */
+async function within(limit: number, work: Promise<unknown>): Promise<boolean> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<boolean>(resolve => {
+    timer = setTimeout(() => resolve(false), limit);
+  });
+  const onTime = await Promise.race([work.then(() => true), late]);
+  clearTimeout(timer);
+  return onTime;
+}
+
+/** Starts again what a lost connection had stopped, while the passenger still looks at the notice. */
+export function bootAfterReconnection(): void {
+  const waiting = isVisible('s-home') && $('#boot-retry') !== null;
+  if (shell.api.accessToken && !shell.passengerBootReady && !shell.passengerBootRequest && waiting) void boot();
+}

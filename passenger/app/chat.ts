@@ -1,0 +1,7 @@
+import type {ChatMessage} from '../../shared/records.ts';
+
+export function openChat(): void {}
+
+export function onChatMessage(_message: ChatMessage): void {}
+
+export function setPassengerChatUnread(_unread: boolean): void {}

@@ -1,0 +1,83 @@
+import type {Currency} from '../../shared/records.ts';
+import {neighbours} from './neighbours.ts';
+
+/** The label of a pickup that was found from the device's position. Booking data keeps it in Bulgarian. */
+export const MY_LOCATION_LABEL = 'Моето местоположение';
+
+const NOTHING = '—';
+
+export function passengerLocale(): 'en-GB' | 'bg-BG' {
+  return neighbours.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG';
+}
+
+/** For texts that the page's translator never sees: labels on the map, share titles, files. */
+export function passengerText(text: string): string {
+  return neighbours.OstrelPassengerLocale?.t?.(text) ?? text;
+}
+
+/** An automatic pickup label in the reader's language, since a field's value is not translated with the page. */
+export function pickupFieldText(address: string | null | undefined): string {
+  if (!address) return '';
+  const automatic = /^(Близо|Точка) до /.test(address) || address === MY_LOCATION_LABEL;
+  return automatic ? passengerText(address) : address;
+}
+
+export function passengerDateTime(iso: string | null | undefined): string {
+  const instant = new Date(iso ?? '');
+  if (Number.isNaN(instant.getTime())) return NOTHING;
+  return new Intl.DateTimeFormat(passengerLocale(), {
+    dateStyle: 'short',
+    timeStyle: 'short',
+    timeZone: 'Europe/Sofia',
+  }).format(instant);
+}
+
+interface Priced {
+  currency?: string;
+  price?: unknown;
+}
+
+/** Records from before the euro carry no currency. */
+export function passengerCurrency(record: Priced | null | undefined): string {
+  const price: {currency?: string} = Object(record?.price);
+  return record?.currency ?? price.currency ?? 'BGN';
+}
+
+/** The currency in which a quote, or one option of it, may be shown; null refuses it. */
+export function passengerQuoteCurrency(
+  quote: {currency?: string} | null | undefined,
+  option?: {currency?: string} | null,
+): 'EUR' | null {
+  const agrees = !option?.currency || option.currency === quote?.currency;
+  return quote?.currency === 'EUR' && agrees ? 'EUR' : null;
+}
+
+const amounts = new Map<string, Intl.NumberFormat>();
+
+export function passengerAmount(value: number): string {
+  const locale = passengerLocale();
+  const format =
+    amounts.get(locale) ?? new Intl.NumberFormat(locale, {minimumFractionDigits: 2, maximumFractionDigits: 2});
+  amounts.set(locale, format);
+  return format.format(value);
+}
+
+export function passengerMoneyLabel(currency: Currency | (string & {}) | null | undefined): string {
+  if (currency === 'EUR') return '€';
+  if (currency === 'BGN') return passengerLocale() === 'en-GB' ? 'BGN' : 'лв.';
+  return '';
+}
+
+export function passengerMoney(value: unknown, currency: string | null | undefined): string {
+  const label = passengerMoneyLabel(currency);
+  const missing = value === null || value === undefined || value === '';
+  if (missing || !label || !Number.isFinite(Number(value))) return NOTHING;
+  return `${passengerAmount(Number(value))} ${label}`;
+}
+
+export function passengerMoneyRange(low: unknown, high: unknown, currency: string | null | undefined): string {
+  const label = passengerMoneyLabel(currency);
+  if (typeof low !== 'number' || !Number.isFinite(low) || !label) return NOTHING;
+  const ranges = typeof high === 'number' && Number.isFinite(high) && high > low;
+  return `${passengerAmount(low)}${ranges ? `–${passengerAmount(high)}` : ''} ${label}`;
+}

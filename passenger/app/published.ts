@@ -1,0 +1,85 @@
+import type {ApiClient} from '../../shared/lib/api-client.ts';
+import type {LiveSocket} from '../../shared/lib/live-socket.ts';
+import type {Id, RideRecord} from '../../shared/records.ts';
+import {boot} from './boot.ts';
+import {openChat} from './chat.ts';
+import {openPassengerTariffs, openSupport} from './controls.ts';
+import {
+  passengerCurrency,
+  passengerDateTime,
+  passengerLocale,
+  passengerMoney,
+  passengerMoneyRange,
+  passengerText,
+} from './formats.ts';
+import {bookingPlace, goHome} from './home.ts';
+import {paintPassengerGps, paintSatelliteButton} from './map-host.ts';
+import type {IdentityController} from './neighbours.ts';
+import {confirmActiveCancel, openDestinationEdit} from './ride-changes.ts';
+import {finishActiveRide, refreshCurrentRide, renderRide} from './ride-status.ts';
+import {closeModal, modal} from './screens.ts';
+import {passengerSessionCurrent, shell} from './state.ts';
+
+/** What the page's other scripts find of the passenger shell. Values that change during the page's life are live. */
+const operations = {
+  boot,
+  bookingPlace,
+  closeModal,
+  confirmActiveCancel,
+  finishActiveRide,
+  goHome,
+  modal,
+  openChat,
+  openDestinationEdit,
+  openPassengerTariffs,
+  openSupport,
+  paintPassengerGps,
+  paintSatelliteButton,
+  passengerCurrency,
+  passengerDateTime,
+  passengerLocale,
+  passengerMoney,
+  passengerMoneyRange,
+  passengerSessionCurrent,
+  passengerText,
+  refreshCurrentRide,
+  renderRide,
+};
+
+export const published: Partial<PageNames> = {
+  ...operations,
+  get api() {
+    return shell.started ? shell.api : undefined;
+  },
+  get ws() {
+    return shell.ws;
+  },
+  get currentRide() {
+    return shell.currentRide;
+  },
+  get scheduledRides() {
+    return shell.scheduledRides;
+  },
+  get sessionInvalidated() {
+    return shell.sessionInvalidated;
+  },
+  get OstrelPassengerIdentity() {
+    return shell.identity;
+  },
+};
+
+type Operations = typeof operations;
+
+declare global {
+  interface PageNames extends Operations {
+    /** The passenger's one way to the server. */
+    readonly api: ApiClient | undefined;
+    /** Of the newest start; null before the first. */
+    readonly ws: LiveSocket | null;
+    readonly currentRide: RideRecord | null;
+    readonly scheduledRides: Map<Id, RideRecord>;
+    readonly sessionInvalidated: boolean;
+    /** The sign-in flow that runs on the sign-in screen. */
+    readonly OstrelPassengerIdentity: IdentityController | null;
+  }
+}

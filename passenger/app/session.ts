@@ -1,0 +1,54 @@
+import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './map-host.ts';
+import {neighbours} from './neighbours.ts';
+import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './pickup.ts';
+import {isLive} from './ride-record.ts';
+import {refreshCurrentRide} from './ride-status.ts';
+import {forgetGoogle} from './session-guard.ts';
+import {passengerSessionCurrent, shell} from './state.ts';
+
+/** What the session means to the device: ride updates, sign-out, and the native shell's pause and resume. */
+export function bindSession(): void {
+  const {api} = shell;
+
+  neighbours.OstrelRideUpdates?.configure({
+    api,
+    session: () => (passengerSessionCurrent() ? api.sessionIdentity : null),
+    getNativeContext: () => ({
+      role: api.user?.role ?? null,
+      userId: api.user?.id ?? null,
+      sessionIdentity: api.sessionIdentity,
+      authenticated: passengerSessionCurrent() && api.user?.role === 'passenger',
+      hydrated: shell.passengerBootReady || shell.currentRide !== null,
+      eligible: !shell.sessionInvalidated && isLive(shell.currentRide),
+      rideId: shell.currentRide?.id ?? null,
+    }),
+  });
+
+  const passengerDefaultLogout = api.onLogout;
+  api.onLogout = () => {
+    forgetGoogle();
+    shell.passengerGpsEnabled = false;
+    stopPassengerLocate();
+    stopPassengerGpsWatch();
+    shell.pickupGpsFix = null;
+    paintPassengerGps();
+    neighbours.OstrelRideUpdates?.invalidateNative();
+    passengerDefaultLogout();
+  };
+
+  window.addEventListener('ostrel-native-pause', () => {
+    shell.passengerGpsPaused = true;
+    shell.pickupGpsFix = null;
+    pausePassengerLocate();
+    syncPassengerGpsWatch();
+    paintPassengerGps();
+  });
+  window.addEventListener('ostrel-native-resume', () => {
+    shell.passengerGpsPaused = false;
+    syncPassengerGpsWatch();
+    paintPassengerGps();
+    resumeHomePickup();
+    neighbours.OstrelRideUpdates?.syncNative();
+    if (passengerSessionCurrent()) void refreshCurrentRide();
+  });
+}

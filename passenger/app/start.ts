@@ -1,0 +1,181 @@
+import {esc} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
+import {bindAccount} from './account.ts';
+import {boot, bootAfterReconnection} from './boot.ts';
+import {bindControls, bindRecentRows} from './controls.ts';
+import {bindDockHeights} from './dock-heights.ts';
+import {bindLiveEvents} from './events.ts';
+import {bindFinish} from './finish.ts';
+import {bindHome} from './home.ts';
+import {isVisible, show, toast} from './library.ts';
+import {bindMapControls, bindMapHost} from './map-host.ts';
+import {bindPassengerMenu} from './menu.ts';
+import {motion, neighbours} from './neighbours.ts';
+import {bindOrder} from './order.ts';
+import {bindPickup} from './pickup.ts';
+import {bindPin} from './pin.ts';
+import {bindQuote} from './quote.ts';
+import {installRiderLocation} from './rider-location.ts';
+import {bindRoadAccess} from './road-access.ts';
+import {bindScreens, closeModal, modal} from './screens.ts';
+import {bindSearch} from './search.ts';
+import {bindSearchViewport} from './search-viewport.ts';
+import {bindSession} from './session.ts';
+import {bindSessionGuard} from './session-guard.ts';
+import {bindSmsSignIn, cancelPassengerOtp, passengerOtpBusy} from './sms-sign-in.ts';
+import {bindPassengerSession, booking, shell} from './state.ts';
+import {bindStops} from './stops.ts';
+
+/**
+ * Starts the passenger shell, once, after all other scripts of the page. The order matters: what a step listens to
+ * or reads was made by the steps above it.
+ */
+export function start(): void {
+  if (!page.createApi) return; // without the client library the launch overlay stays and offers to load again
+
+  installRiderLocation();
+  shell.api = page.createApi('passenger');
+  neighbours.OstrelRiderLocation?.configure(shell.api);
+
+  const steps = [
+    startAppearance,
+    bindMapHost,
+    bindScreens,
+    createHelpers,
+    bindPassengerSession,
+    bindSessionGuard,
+    bindSmsSignIn,
+    mountIdentity,
+    bindHome,
+    bindPickup,
+    bindSearch,
+    bindStops,
+    bindSearchViewport,
+    bindPin,
+    bindRoadAccess,
+    bindSession,
+    bindQuote,
+    bindOrder,
+    bindControls,
+    bindFinish,
+    bindAccount,
+    bindLiveEvents,
+    bindPassengerMenu,
+    open,
+    bindMapControls,
+    startHomeSheet,
+    bindDockHeights,
+    bindRecentRows,
+    registerWorker,
+    watchReleases,
+  ];
+  for (const step of steps) {
+    try {
+      step();
+    } catch (failure) {
+      reportError(failure); // one broken screen does not keep the passenger from the others
+    }
+  }
+}
+
+function open() {
+  window.addEventListener('ostrel-connection-restored', bootAfterReconnection);
+  if (shell.api.accessToken) void boot().catch(reportError);
+  else show('s-login');
+}
+
+const THEME_NAMES = {auto: 'Автоматична', light: 'Светла', dark: 'Тъмна'};
+
+function startAppearance() {
+  const root = document.documentElement;
+  let first = true;
+  shell.appearance =
+    page.OstrelAppearance?.create({
+      storage: deviceStorage(),
+      apply(theme) {
+        const set = () => page.setTheme?.(theme, {persist: false});
+        if (first || motion()?.themeChange?.(set) !== true) set();
+        first = false;
+      },
+      applyBackdrop(value) {
+        root.dataset['backdropEffects'] = value;
+      },
+      onChange({preference}) {
+        root.dataset['appearance'] = preference;
+        const line = document.getElementById('passenger-theme-value');
+        if (line) line.textContent = THEME_NAMES[preference];
+      },
+    }) ?? null;
+}
+
+function deviceStorage(): Storage | null {
+  try {
+    return localStorage;
+  } catch {
+    return null;
+  }
+}
+
+function createHelpers() {
+  const {api} = shell;
+  shell.tariffDetails = neighbours.TariffDetails?.create({api}) ?? null;
+  shell.support =
+    neighbours.PassengerSupport?.create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null}) ?? null;
+}
+
+function mountIdentity() {
+  const {api} = shell;
+  const login = document.getElementById('s-login');
+  const profile = document.getElementById('s-profile');
+  const identity = neighbours.PassengerIdentity;
+  if (!identity || !login || !profile) return;
+
+  shell.identity = identity.mount({
+    root: login,
+    api,
+    getSessionIdentity: () => api.sessionIdentity,
+    onAuthenticated(grant) {
+      cancelPassengerOtp();
+      api.saveSession(grant);
+      bindPassengerSession();
+      void boot().catch(reportError);
+    },
+    onGoogleLinked({ok, message = ''}) {
+      if (ok) toast('Google е свързан.', 'success');
+      else toast(message, 'error');
+      shell.googleLink?.refresh();
+    },
+  });
+  shell.googleLink = identity.mountLink({root: profile, api, global: globalThis});
+}
+
+function startHomeSheet() {
+  const dock = document.getElementById('passenger-booking-dock');
+  const Sheet = neighbours.RideBottomSheet;
+  if (dock && Sheet) new Sheet(dock, {initial: 'medium', directExpand: true});
+}
+
+function registerWorker() {
+  if (!('serviceWorker' in navigator) || document.documentElement.hasAttribute('data-installed-web')) return;
+  const address = page.ostrelAssetUrl?.('/sw.js') ?? 'sw.js';
+  navigator.serviceWorker.register(address, {updateViaCache: 'none'}).catch(() => undefined);
+}
+
+function watchReleases() {
+  page.watchClientVersion?.({isBusy});
+}
+
+/** Whether loading a new release now would interrupt the passenger. */
+export function isBusy(): boolean {
+  if (!shell.api.accessToken) {
+    const flow = shell.identity?.snapshot();
+    return !isVisible('s-login') || passengerOtpBusy() || flow?.busy === true || (flow?.step ?? 'phone') !== 'phone';
+  }
+  return (
+    !shell.passengerBootReady ||
+    booking.passengerOrderPending ||
+    booking.passengerQuotePending !== null ||
+    shell.currentRide !== null ||
+    !isVisible('s-home')
+  );
+}

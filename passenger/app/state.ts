@@ -1,0 +1,324 @@
+import type {ApiClient} from '../../shared/lib/api-client.ts';
+import type {LiveSocket} from '../../shared/lib/live-socket.ts';
+import type {
+  BookingPoint,
+  Card,
+  ChatMessage,
+  CostCenterChoice,
+  Estimate,
+  Id,
+  PaymentMethod,
+  PickupCandidate,
+  RideRecord,
+  SavedPlace,
+} from '../../shared/records.ts';
+import type {Appearance} from '../active/appearance-controller.ts';
+import type {DisplayMode, MobilitySceneProxy} from '../active/types.ts';
+import type {FareCard, GoogleLink, GpsLayer, IdentityController, Support} from './neighbours.ts';
+
+/*
+ * The passenger shell is one script made of many modules: one for each screen or concern. This is how they meet.
+ *
+ * - State that more than one of them needs stands here: `shell` for the signed-in passenger and the ride, `booking`
+ *   for the order being put together. A module keeps what only it reads as variables of its own.
+ * - They call each other through plain imports, often in circles. That works because no module does anything while
+ *   it is imported: it exports functions, and one `bind…` function that `start.ts` calls once, in its order.
+ * - The page's other scripts are reached through `neighbours.ts` and the helpers in `library.ts`. What they need
+ *   of the shell, `index.ts` publishes; values that change go out as accessors.
+ * - Asynchronous work takes `passengerSession()` before its first wait and asks it after every wait, failures
+ *   included. Where a newer step can overtake it, it also compares one of the counters below.
+ */
+
+export interface Shell {
+  readonly started: boolean;
+  /** Set first of all by the start. */
+  api: ApiClient;
+  /** Of the newest boot. */
+  ws: LiveSocket | null;
+
+  /** Another tab changed the session: nothing may be shown or started until the page has loaded again. */
+  sessionInvalidated: boolean;
+  /** The session that this page shows; compared with the stored one, which other tabs change. */
+  boundPassengerId: Id | null;
+  boundPassengerSession: string | null;
+
+  /** The live-ride check has ended and booking is open. */
+  passengerBootReady: boolean;
+  passengerBootRequest: AbortController | null;
+
+  /** Drops an older boot's continuation and socket reports. */
+  bootGeneration: number;
+  /** Drops ride records that were asked for before a newer live event. */
+  rideRevision: number;
+  /** Drops an older re-read of the ride. */
+  rideRefreshGeneration: number;
+  /** Drops quotes, and their painting, of an earlier visit to the options. */
+  optionsGeneration: number;
+  /** Drops an older payment list or payment dialog. */
+  payGeneration: number;
+
+  currentRide: RideRecord | null;
+  /** Planned rides that are not active yet. */
+  scheduledRides: Map<Id, RideRecord>;
+  /** The ride on the finish screen; from the history it is not the current one. */
+  ratingRide: RideRecord | null;
+  submittedRatings: Set<Id>;
+  /** A finished ride holds its screen for the beats of its completion. */
+  activeRideHold: boolean;
+  /** The live ride whose destination is being changed in the address search. */
+  destinationEditRide: RideRecord | null;
+  /** Reloads the open receipt. */
+  receiptRefresh: (() => void) | null;
+  /** Settles when the searching screen's camera has arrived. */
+  passengerSearchCamera: Promise<unknown> | null;
+
+  /** The rides as the server last listed them. */
+  historyCache: RideRecord[];
+  cards: Card[];
+  chatMessages: ChatMessage[];
+  chatOpen: boolean;
+  runtime: {card_payments_available: boolean; payment_demo: boolean};
+
+  /** The one map of all booking screens. */
+  passengerMap: MobilitySceneProxy | null;
+  /** The map only fills the wait of a start and no booking screen has used it. */
+  passengerMapIsBootPreview: boolean;
+  passengerMapDisplayMode: DisplayMode;
+  /** What to return to after the options, which are always flat. */
+  displayBeforeQuote: DisplayMode | null;
+
+  passengerGpsLayer: GpsLayer | null;
+  pickupGpsFix: GpsObservation | null;
+  passengerGpsEnabled: boolean;
+  passengerGpsPaused: boolean;
+
+  appearance: Appearance | null;
+  support: Support | null;
+  tariffDetails: FareCard | null;
+  identity: IdentityController | null;
+  googleLink: GoogleLink | null;
+}
+
+/** A checked fix of the passenger's own device. */
+export interface GpsObservation {
+  lat: number;
+  lng: number;
+  /** metres */
+  accuracy: number;
+  /** milliseconds since the epoch */
+  observed_at: number;
+}
+
+/** The order being put together, and the work on it. */
+export interface BookingDraft {
+  pickup: BookingPoint | null;
+  dropoff: BookingPoint | null;
+  /** In travel order, at most `MAX_PASSENGER_STOPS`. */
+  stops: BookingPoint[];
+  /** An unconfirmed stop, kept apart from the destination. */
+  stopAddressEditor: StopEditor | null;
+  pickupConfirmed: boolean;
+  pinTarget: PinTarget;
+
+  dropoffAlternative: {original: BookingPoint; target: BookingPoint} | null;
+  /** The destination for which the passenger refused another place to get out. */
+  rejectedDropoff: BookingPoint | null;
+
+  estimate: Estimate | null;
+  /** Key of the inputs that the shown quote belongs to. */
+  passengerQuoteFingerprint: string | null;
+  /** Key of the inputs whose quote is being fetched. */
+  passengerQuotePending: string | null;
+  passengerEstimateRequest: AbortController | null;
+  /** What the options screen has already drawn attention to. */
+  lastReadyQuote: string | null;
+  lastQuoteEndpoints: string | null;
+
+  pay: PaymentChoice;
+  /** A planned time is set; its wall time stands in the field `inp-when`. */
+  scheduleEnabled: boolean;
+  /** An order is on its way; every edit of the booking is refused meanwhile. */
+  passengerOrderPending: boolean;
+  passengerBookingRequest: BookingRequest | null;
+
+  savedPlaces: SavedPlace[];
+  /** The address search stores a place instead of booking. */
+  favoriteTarget: 'home' | 'work' | null;
+
+  pickupLocationOperation: LocateOperation | null;
+  initialPickupRequested: boolean;
+  lastAutomaticPickup: AutomaticPickup | null;
+  /** By pickup, destination and session; oldest first. */
+  pickupRoadReviews: Map<string, PickupRoadReview>;
+}
+
+export type PinTarget = 'pickup' | 'dropoff' | 'stop';
+
+export interface StopEditor {
+  /** Place among the stops, or null for a new one. */
+  index: number | null;
+  point: BookingPoint | null;
+  owner: Id | null;
+  identity: string | null;
+}
+
+export interface PaymentChoice {
+  method: PaymentMethod;
+  card_id: Id | null;
+  voucher?: {code: string; suffix: string};
+  center?: CostCenterChoice;
+}
+
+/** Lets an order that is sent again after a lost answer be recognised as the same. */
+export interface BookingRequest {
+  owner: Id | null;
+  identity: string | null;
+  fingerprint: string;
+  key: string;
+}
+
+export interface LocateOperation {
+  initial: boolean;
+  acceptsScreen(screen: string): boolean;
+  controller: AbortController;
+  setLoading(loading: boolean): void;
+  /** Chosen before the automatic pickup was found. */
+  destination?: {point: BookingPoint; search: number; screen: 's-home' | 's-dest'};
+}
+
+export interface AutomaticPickup {
+  /** The very object in `booking.pickup`; it is relabelled in place and never copied. */
+  point: BookingPoint;
+  time: number;
+  accuracy: number;
+}
+
+export interface PickupRoadReview {
+  status: 'checking' | 'at_meeting' | 'nearby' | 'selected' | 'unavailable';
+  candidate?: PickupCandidate;
+  message?: string;
+}
+
+export const MAX_PASSENGER_STOPS = 3;
+/** The fleet has one category of ride. */
+export const passengerService = 'standard';
+/** The finish screen's line with the number of the ride and the driver's name would go with true. */
+export const COPY_FINISH_SUMMARY = false;
+
+let client: ApiClient | null = null;
+
+export const shell: Shell = {
+  get started() {
+    return client !== null;
+  },
+  get api() {
+    if (!client) throw new Error('The passenger shell has not started.');
+    return client;
+  },
+  set api(api) {
+    client = api;
+  },
+  ws: null,
+
+  sessionInvalidated: false,
+  boundPassengerId: null,
+  boundPassengerSession: null,
+  passengerBootReady: false,
+  passengerBootRequest: null,
+
+  bootGeneration: 0,
+  rideRevision: 0,
+  rideRefreshGeneration: 0,
+  optionsGeneration: 0,
+  payGeneration: 0,
+
+  currentRide: null,
+  scheduledRides: new Map(),
+  ratingRide: null,
+  submittedRatings: new Set(),
+  activeRideHold: false,
+  destinationEditRide: null,
+  receiptRefresh: null,
+  passengerSearchCamera: null,
+
+  historyCache: [],
+  cards: [],
+  chatMessages: [],
+  chatOpen: false,
+  runtime: {card_payments_available: false, payment_demo: false},
+
+  passengerMap: null,
+  passengerMapIsBootPreview: false,
+  passengerMapDisplayMode: '2d',
+  displayBeforeQuote: null,
+
+  passengerGpsLayer: null,
+  pickupGpsFix: null,
+  passengerGpsEnabled: false,
+  passengerGpsPaused: false,
+
+  appearance: null,
+  support: null,
+  tariffDetails: null,
+  identity: null,
+  googleLink: null,
+};
+
+export const booking: BookingDraft = {
+  pickup: null,
+  dropoff: null,
+  stops: [],
+  stopAddressEditor: null,
+  pickupConfirmed: false,
+  pinTarget: 'pickup',
+
+  dropoffAlternative: null,
+  rejectedDropoff: null,
+
+  estimate: null,
+  passengerQuoteFingerprint: null,
+  passengerQuotePending: null,
+  passengerEstimateRequest: null,
+  lastReadyQuote: null,
+  lastQuoteEndpoints: null,
+
+  pay: {method: 'cash', card_id: null},
+  scheduleEnabled: false,
+  passengerOrderPending: false,
+  passengerBookingRequest: null,
+
+  savedPlaces: [],
+  favoriteTarget: null,
+
+  pickupLocationOperation: null,
+  initialPickupRequested: false,
+  lastAutomaticPickup: null,
+  pickupRoadReviews: new Map(),
+};
+
+/** Whether the stored session is still the given one, by default the one that this page shows. */
+export function passengerSessionCurrent(
+  owner: Id | null = shell.boundPassengerId,
+  identity: string | null = shell.boundPassengerSession,
+): boolean {
+  const {api} = shell;
+  return (
+    !shell.sessionInvalidated &&
+    api.accessToken !== null &&
+    (api.user?.id ?? null) === owner &&
+    api.sessionIdentity === identity
+  );
+}
+
+/** Takes the present session; the answer tells at any later moment whether it still stands. */
+export function passengerSession(): () => boolean {
+  const owner = shell.api.user?.id ?? null;
+  const identity = shell.api.sessionIdentity;
+  return () => passengerSessionCurrent(owner, identity);
+}
+
+/** Makes the stored session the one that this page shows: at the start and after a sign-in in this tab. */
+export function bindPassengerSession(): void {
+  shell.boundPassengerId = shell.api.user?.id ?? null;
+  shell.boundPassengerSession = shell.api.sessionIdentity;
+}

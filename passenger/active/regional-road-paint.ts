@@ -1,0 +1,13 @@
+import {type LayerPaint, passengerNativeMaterialPalette, roadClassColor} from './native-graphite.ts';
+
+const STREETS = ['roads', 'roads-provider', 'roads-detail', 'roads-bridge', 'roads-detail-bridge'];
+
+/** Streets while the region is drawn from its overview tiles: at full strength, so that the first frame is whole. */
+export function regionalRoadPaint(themeWeight = 0, operationalDriver = false): LayerPaint {
+  const palette = passengerNativeMaterialPalette(themeWeight, operationalDriver);
+  const street = {'line-color': roadClassColor(palette), 'line-opacity': 1};
+  return {
+    ...Object.fromEntries(STREETS.map(id => [id, street])),
+    'roads-tunnel': {'line-color': palette.tunnel, 'line-opacity': 1},
+  };
+}

@@ -5,6 +5,7 @@ import {afterEach, beforeEach, expect, test} from 'vitest';
 import {WebSocket} from 'ws';
 import type {Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
 import {PASSENGERS, PASSWORD} from './demonstration.ts';
+import type {Fault} from './faults.ts';
 import {type RunningService, startService} from './main.ts';
 
 let service: RunningService;
@@ -239,6 +240,24 @@ test('nobody reads, follows or changes the ride of another passenger', async () 
   await new Promise(resolve => setTimeout(resolve, 100));
   socket.close();
   expect(events).toEqual([]);
+});
+
+test('each kind of trouble reaches the client as it would in life, and ends with the reset', async () => {
+  const health = () =>
+    fetch(`${service.address}/api/health`).then(async answer => [answer.status, await answer.text()]);
+  const during = async (fault: Omit<Fault, 'path'>) => {
+    service.control.fault({path: '/api/hea*', times: 1, ...fault});
+    return health();
+  };
+  expect(await during({kind: 'refuse', status: 503, code: 'BUSY'})).toEqual([503, expect.stringContaining('BUSY')]);
+  expect(await during({kind: 'garble'})).toEqual([200, '{"broken":']);
+  await expect(during({kind: 'cut'})).rejects.toThrow();
+  await expect(during({kind: 'lose'})).rejects.toThrow();
+  const held = during({kind: 'hold'});
+  expect(await Promise.race([held, new Promise(resolve => setTimeout(resolve, 150, 'waits'))])).toBe('waits');
+  service.control.reset();
+  expect((await held)[0]).toBe(200);
+  expect((await health())[0]).toBe(200);
 });
 
 test('static files can be kept by a service worker, and unknown addresses answer in the agreed form', async () => {

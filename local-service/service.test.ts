@@ -163,6 +163,17 @@ test('a ride goes from its search to its receipt, and its followers hear of ever
   expect((await call('GET', '/api/rides/active', undefined, access_token)).body).toBeNull();
 });
 
+test('a planned order waits for its time beside a live ride', async () => {
+  const {access_token} = service.control.signIn({});
+  const scheduled_for = new Date(Date.now() + 3_600_000).toISOString();
+  const planned = await call<RideRecord>('POST', '/api/rides', {...ORDER, scheduled_for}, access_token);
+  expect(planned.body).toMatchObject({status: 'searching', scheduled_pending: true, scheduled_for});
+  const active = async () => (await call<RideRecord | null>('GET', '/api/rides/active', undefined, access_token)).body;
+  expect(await active()).toBeNull();
+  service.control.ride({id: planned.body.id, status: 'searching'});
+  expect(await active()).toMatchObject({id: planned.body.id, scheduled_pending: false});
+});
+
 test('fixes and the navigation snapshot name the same assignment, near the start of the way ahead', async () => {
   const {access_token} = service.control.signIn({});
   const ride = service.control.order({status: 'assigned', hold: true});

@@ -1,0 +1,4 @@
+import {publish} from '../page-scope.ts';
+import {RideBottomSheet} from './ride-bottom-sheet.ts';
+
+publish({RideBottomSheet});

@@ -36,7 +36,7 @@ const nothingFound = `
 const trip = (when: string, from: string, to: string, sum: string, open = false) => `
   <details class="past-trip"${open ? ' open' : ''}>
     <summary><span class="past-trip-head"><time>${when}</time><span>Завършен</span><strong>${sum}</strong></span>
-      <span class="past-trip-way"><span>${from}</span><span>${to}</span></span></summary>
+      <span class="past-trip-way"><span><i class="dot-from"></i>${from}</span><span><i class="dot-to"></i>${to}</span></span></summary>
     <div class="past-trip-acts"><button class="btn btn-quiet btn-small" type="button">${icon('refresh')}<span>Поръчай пак</span></button>
       <button class="btn btn-quiet btn-small" type="button">Разписка</button><button class="btn btn-quiet btn-small" type="button">Оцени</button>
       <button class="btn btn-quiet btn-small" type="button">Сигнал</button></div>

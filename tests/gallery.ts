@@ -1,6 +1,6 @@
 /**
  * Shows every screen and dialog of the page standing still, without its scripts, in the windows and lights that it must
- * look right in. One picture for each window holds all screens side by side.
+ * look right in. The pictures hold a few screens each, side by side.
  *
  *   npx tsx tests/gallery.ts [folder] [window …] [=screen …]
  */
@@ -92,25 +92,29 @@ async function photograph(name: string) {
   rmSync(profile, {recursive: true, force: true});
 
   const gap = 24;
-  const columns = Math.max(1, Math.min(pictures.length, Math.floor(3400 / (width + gap))));
-  await sharp({
-    create: {
-      width: columns * (width + gap) + gap,
-      height: Math.ceil(pictures.length / columns) * (height + gap) + gap,
-      channels: 3,
-      background: theme === 'dark' ? '#55585a' : '#b9b5aa',
-    },
-  })
-    .composite(
-      pictures.map((input, at) => ({
-        input,
-        left: gap + (at % columns) * (width + gap),
-        top: gap + Math.floor(at / columns) * (height + gap),
-      })),
-    )
-    .png()
-    .toFile(join(folder, `${name}.png`));
-  console.log(join(folder, `${name}.png`));
+  const columns = Math.max(1, Math.floor(1720 / (width + gap)));
+  const rows = Math.max(1, Math.floor(900 / (height + gap)));
+  for (let first = 0; first < pictures.length; first += columns * rows) {
+    const path = join(folder, `${name}-${1 + first / (columns * rows)}.png`);
+    await sharp({
+      create: {
+        width: columns * (width + gap) + gap,
+        height: rows * (height + gap) + gap,
+        channels: 3,
+        background: theme === 'dark' ? '#55585a' : '#b9b5aa',
+      },
+    })
+      .composite(
+        pictures.slice(first, first + columns * rows).map((input, at) => ({
+          input,
+          left: gap + (at % columns) * (width + gap),
+          top: gap + Math.floor(at / columns) * (height + gap),
+        })),
+      )
+      .png()
+      .toFile(path);
+    console.log(path);
+  }
 }
 
 /** Puts the page into an example's state, as its scripts would. */

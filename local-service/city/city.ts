@@ -92,3 +92,5 @@ export interface City {
   /** Through all points in their order; null when one of them is far from every road. */
   route(points: Point[]): CityRoute | null;
 }
+
+export {createCity} from './living-city.ts';

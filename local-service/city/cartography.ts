@@ -1,0 +1,294 @@
+import {half} from './buildings.ts';
+import {type Chance, chanceFrom} from './chance.ts';
+import {
+  DISTRICTS,
+  ISLANDS,
+  path,
+  RAILWAYS,
+  REGION,
+  RIVER,
+  ROWING_CANAL,
+  STREAMS,
+  TEPES,
+  VILLAGES,
+} from './geography.ts';
+import {inset, outline} from './mesh.ts';
+import type {Place} from './places.ts';
+import {
+  add,
+  area,
+  at,
+  type Box,
+  boxOf,
+  frameOf,
+  holds,
+  left,
+  type Spot,
+  scale,
+  smooth,
+  spotAt,
+  strip,
+} from './plane.ts';
+import {type Block, type Ground, innerLand, type Plan, type Way} from './streets.ts';
+
+export type Properties = Record<string, string | number | boolean>;
+
+/** Something that a map layer shows, still on the plane. */
+export interface Drawing {
+  layer: 'water' | 'waterway' | 'landcover' | 'landuse' | 'park' | 'place' | 'poi' | 'transportation';
+  shape: 'point' | 'line' | 'area';
+  spots: Spot[][];
+  /** The first tile zoom that carries it. */
+  from: number;
+  properties: Properties;
+  id?: number;
+  box: Box;
+}
+
+type Sketch = Omit<Drawing, 'box'>;
+
+export function drawCity(plan: Plan, places: readonly Place[]): Drawing[] {
+  const sketches: Sketch[] = [
+    ...drawWater(plan),
+    ...plan.grounds.flatMap(drawGround),
+    ...plan.blocks.map(drawBlock),
+    ...plan.ways.map(drawWay),
+    ...RAILWAYS.map(drawRailway),
+    ...drawLabels(places),
+  ];
+  return sketches.map(sketch => ({...sketch, box: boxOf(sketch.spots.flat())}));
+}
+
+const named = (name: string): Properties => (name ? {name, 'name:bg': name} : {});
+
+function drawWater({river}: Plan): Sketch[] {
+  const islands = ISLANDS.map(({path: line, halfWidth}) => {
+    const spots = smooth(path(line), 45);
+    return strip(spots, i => Math.max(2, halfWidth * Math.sin((Math.PI * (i + 0.4)) / (spots.length - 0.2)) ** 0.6));
+  });
+  return [
+    {layer: 'water', shape: 'area', from: 10, spots: [river, ...islands], properties: {class: 'river'}},
+    {
+      layer: 'water',
+      shape: 'area',
+      from: 10,
+      spots: [strip(path(ROWING_CANAL.path), ROWING_CANAL.halfWidth)],
+      properties: {class: 'lake'},
+    },
+    {
+      layer: 'waterway',
+      shape: 'line',
+      from: 10,
+      spots: [smooth(path(RIVER.path), 120)],
+      properties: {class: 'river', width_m: RIVER.halfWidth * 2, ...named(RIVER.name)},
+    },
+    ...STREAMS.map(
+      (stream): Sketch => ({
+        layer: 'waterway',
+        shape: 'line',
+        from: stream.kind === 'river' ? 10 : 11,
+        spots: [smooth(path(stream.path), 130)],
+        properties: {class: stream.kind, width_m: stream.width, ...named(stream.name)},
+      }),
+    ),
+    ...islands.map(
+      (ring): Sketch => ({layer: 'landcover', shape: 'area', from: 12, spots: [ring], properties: {class: 'wood'}}),
+    ),
+  ];
+}
+
+const cover = (ring: Spot[], kind: string, from: number): Sketch => ({
+  layer: 'landcover',
+  shape: 'area',
+  from,
+  spots: [ring],
+  properties: {class: kind},
+});
+
+function drawGround(ground: Ground): Sketch[] {
+  const {kind, name} = ground;
+  const ring = outline(ground.ring);
+  const chance = chanceFrom(`ground ${at(ring, 0).join()}`);
+  if (kind === 'country') return drawFields(ring, chance);
+  if (kind === 'green' || kind === 'bank')
+    return [cover(ring, 'grass', 11), ...groves(ring, chance, 0.25).map(grove => cover(grove, 'wood', 13))];
+  if (kind === 'canal') return [cover(ring, 'grass', 11)];
+  if (kind === 'fair')
+    return [{layer: 'landuse', shape: 'area', from: 10, spots: [ring], properties: {class: 'commercial'}}];
+  if (kind === 'water') return [];
+  const inner = inset(ground.ring, 1);
+  return [
+    {layer: 'park', shape: 'area', from: 10, spots: [inner], properties: {class: 'park', ...named(name)}},
+    cover(inner, kind === 'hill' ? 'wood' : 'park', 11),
+    ...(kind === 'hill' ? [] : groves(inner, chance, 0.45).map(grove => cover(grove, 'wood', 13))),
+  ];
+}
+
+/** Fields, meadows and copses, with more wood towards the mountain in the south. */
+function drawFields(land: Spot[], chance: Chance): Sketch[] {
+  const foothills = spotAt(0, 42.045)[1];
+  const fields: Sketch[] = [];
+  const open = [land];
+  for (let field = open.pop(); field; field = open.pop()) {
+    if (field.length < 3 || area(field) < 9000) continue;
+    const frame = frameOf(field);
+    if (frame.long > 620 * chance.range(1, 1.9)) {
+      const through = add(frame.middle, scale(frame.direction, frame.long * chance.range(-0.14, 0.14)));
+      const cut = left(frame.direction);
+      open.push(half(field, through, cut), half(field, through, scale(cut, -1)));
+      continue;
+    }
+    const [, height] = frame.middle;
+    const wooded = height < foothills ? 0.55 : 0.035;
+    const kind = chance.likely(wooded)
+      ? 'wood'
+      : chance.pick(['farmland', 'farmland', 'farmland', 'farmland', 'meadow', 'grass', 'scrub']);
+    fields.push(cover(field, kind, kind === 'wood' ? 10 : 11));
+  }
+  return fields;
+}
+
+/** Rounded stands of trees that cover about a share of the land. */
+export function groves(land: Spot[], chance: Chance, share: number): Spot[][] {
+  const [west, south, east, north] = boxOf(land);
+  const found: Spot[][] = [];
+  const size = Math.min(60, Math.sqrt(Math.abs(area(land))) / 6);
+  if (size < 6) return found;
+  const count = Math.min(260, Math.round((Math.abs(area(land)) * share) / (size * size * 2)));
+  for (let i = 0; i < count; i++) {
+    const middle: Spot = [chance.range(west, east), chance.range(south, north)];
+    const grove = blob(middle, size * chance.range(0.5, 1.2), chance);
+    if (grove.every(spot => holds(land, spot))) found.push(grove);
+  }
+  return found;
+}
+
+function blob(middle: Spot, radius: number, chance: Chance): Spot[] {
+  return Array.from({length: 11}, (_, i): Spot => {
+    const angle = (i / 11) * 2 * Math.PI;
+    const size = radius * chance.range(0.72, 1.15);
+    return [middle[0] + Math.cos(angle) * size, middle[1] + Math.sin(angle) * size];
+  });
+}
+
+const LANDUSE = {
+  old: 'residential',
+  lanes: 'commercial',
+  centre: 'residential',
+  mixed: 'residential',
+  panel: 'residential',
+  houses: 'residential',
+  industry: 'industrial',
+};
+
+const drawBlock = (block: Block): Sketch => ({
+  layer: 'landuse',
+  shape: 'area',
+  from: 10,
+  spots: [outline(block.land)],
+  properties: {class: LANDUSE[block.fabric]},
+});
+
+const FIRST_ZOOM: Record<Way['kind'], number> = {
+  motorway: 10,
+  trunk: 10,
+  primary: 10,
+  secondary: 10,
+  tertiary: 11,
+  minor: 12,
+  service: 13,
+  pedestrian: 12,
+  track: 13,
+  path: 13,
+};
+
+export function roadProperties(way: Way): Properties {
+  return {
+    class: way.kind,
+    ...(way.kind === 'pedestrian' || way.kind === 'path'
+      ? {subclass: way.kind === 'path' ? 'footway' : 'pedestrian'}
+      : {}),
+    // The old promenade carries no width of its own: readers know it by its identity.
+    ...(way.id !== 118820595 && {width_m: way.width, ...(way.lanes && {lanes: way.lanes})}),
+    ...(way.brunnel && {brunnel: way.brunnel, layer: way.brunnel === 'bridge' ? 1 : -1}),
+    ...(way.surface && {surface: way.surface}),
+    ...(way.oneway && {oneway: 1}),
+    ...named(way.name),
+    feature_kind: 'road',
+    source_feature_id: `way:${way.id}`,
+    geometry_source: 'openstreetmap-current',
+    routable: way.kind !== 'path' && way.kind !== 'track',
+    construction: false,
+  };
+}
+
+const drawWay = (way: Way): Sketch => ({
+  layer: 'transportation',
+  shape: 'line',
+  from: FIRST_ZOOM[way.kind],
+  spots: [way.line],
+  properties: roadProperties(way),
+  id: way.id,
+});
+
+const drawRailway = ({path: line}: (typeof RAILWAYS)[number]): Sketch => ({
+  layer: 'transportation',
+  shape: 'line',
+  from: 10,
+  spots: [smooth(path(line), 120)],
+  properties: {class: 'rail', subclass: 'rail'},
+});
+
+function drawLabels(places: readonly Place[]): Sketch[] {
+  const label = (name: string, kind: string, spot: Spot, from: number, rank: number): Sketch => ({
+    layer: 'place',
+    shape: 'point',
+    from,
+    spots: [[spot]],
+    properties: {class: kind, rank, ...named(name)},
+  });
+  return [
+    label('Пловдив', 'city', spotAt(24.7495, 42.1419), 10, 1),
+    ...DISTRICTS.filter(({place}) => place !== 'neighbourhood').map(({name, place, at: spot}, i) =>
+      label(name, place, spotAt(...spot), place === 'suburb' ? 11 : 12, 10 + i),
+    ),
+    ...VILLAGES.map(({name, place, at: spot}, i) =>
+      label(name, place, spotAt(...spot), 10, (place === 'town' ? 3 : 6) + (i % 4)),
+    ),
+    ...places.map(
+      (place): Sketch => ({
+        layer: 'poi',
+        shape: 'point',
+        from: place.rank < 4 ? 12 : 13,
+        spots: [[place.spot]],
+        properties: {class: place.class, subclass: place.subclass, rank: place.rank, ...named(place.name)},
+        id: place.id,
+      }),
+    ),
+  ];
+}
+
+/** Green, squares and stone on the ground, for the close view. */
+export function drawEnvironment(plan: Plan): {kind: string; ring: Spot[]}[] {
+  const surfaces: {kind: string; ring: Spot[]}[] = [];
+  const put = (kind: string, ring: Spot[]) => ring.length > 2 && surfaces.push({kind, ring});
+  for (const ground of plan.grounds) {
+    if (ground.kind === 'hill') put('woodland', inset(ground.ring, 1));
+    if (ground.kind === 'park') put('park', inset(ground.ring, 1));
+    if (ground.kind === 'bank' || ground.kind === 'green') put('grass', inset(ground.ring, 1));
+  }
+  for (const block of plan.blocks) {
+    if (block.village) continue;
+    if (block.fabric === 'panel') put('grass', innerLand(block, 5));
+    if (block.fabric === 'mixed' || block.fabric === 'houses') put('garden', innerLand(block, 7));
+    if (block.fabric === 'centre') put('grass', innerLand(block, 21));
+  }
+  for (const {
+    at: [lng, lat],
+    radius,
+  } of TEPES)
+    put('scrub', blob(spotAt(lng, lat), radius, chanceFrom(radius)));
+  return surfaces;
+}
+
+export const REGION_BOUNDS: [number, number, number, number] = [REGION.west, REGION.south, REGION.east, REGION.north];

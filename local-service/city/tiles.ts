@@ -1,0 +1,146 @@
+import {geoJSONToTile} from '@maplibre/geojson-vt';
+import {fromGeojsonVt} from '@maplibre/vt-pbf';
+import type {Feature, Geometry, Position} from 'geojson';
+import {type Building, buildBlock} from './buildings.ts';
+import type {Drawing, Properties} from './cartography.ts';
+import {landBox} from './mesh.ts';
+import {area, type Box, Grid, overlap, positionOf, type Spot, spotAt} from './plane.ts';
+import type {Block} from './streets.ts';
+
+export type TileSet = 'basemap' | 'regional';
+
+export const EXTENT = 8192;
+const BUFFER = 160; // in tile units; lines are cut strictly outside the tile's square
+const KEPT = 400; // tiles in memory
+
+const closed = (ring: readonly Spot[]): Position[] => {
+  const positions = ring.map(positionOf);
+  const [first] = positions;
+  return first ? [...positions, first] : positions;
+};
+
+/** Rings anticlockwise outside, clockwise for holes. */
+export const areaOf = (rings: readonly (readonly Spot[])[]): Position[][] =>
+  rings.map((ring, i) => closed(area(ring) > 0 === (i === 0) ? ring : [...ring].reverse()));
+
+function geometryOf({shape, spots}: Drawing): Geometry {
+  if (shape === 'area') return {type: 'Polygon', coordinates: areaOf(spots)};
+  const [line = []] = spots.map(each => each.map(positionOf));
+  const [position = []] = line;
+  return shape === 'line' ? {type: 'LineString', coordinates: line} : {type: 'Point', coordinates: position};
+}
+
+/** Vector tiles, made when somebody first asks for them. */
+export function createTiles(drawings: readonly Drawing[], blocks: readonly Block[]) {
+  const drawn = new Grid<Drawing>(1500);
+  const wide: Drawing[] = [];
+  for (const drawing of drawings) {
+    const [west, south, east, north] = drawing.box;
+    // What spans the country would fill thousands of cells.
+    if (Math.max(east - west, north - south) > 12_000) wide.push(drawing);
+    else drawn.put(drawing.box, drawing);
+  }
+  const land = new Grid<Block>(1000);
+  for (const block of blocks) land.put(landBox(block.land), block);
+
+  const features = new WeakMap<Drawing, Feature>();
+  const featureOf = (drawing: Drawing): Feature => {
+    let feature = features.get(drawing);
+    if (!feature) {
+      const {properties, id} = drawing;
+      feature = {type: 'Feature', geometry: geometryOf(drawing), properties, ...(id !== undefined && {id})};
+      features.set(drawing, feature);
+    }
+    return feature;
+  };
+
+  const built = new Map<Block, Feature[]>();
+  const buildingsOf = (block: Block): Feature[] => {
+    let list = built.get(block);
+    if (!list) {
+      list = buildBlock(block).map(buildingFeature);
+      built.set(block, list);
+    }
+    return list;
+  };
+
+  function layers(set: TileSet, z: number, box: Box): Map<string, Feature[]> {
+    const found = new Map<string, Feature[]>();
+    const put = (layer: string, feature: Feature) => {
+      const list = found.get(layer);
+      if (list) list.push(feature);
+      else found.set(layer, [feature]);
+    };
+    for (const drawing of [...wide, ...drawn.near(box)]) {
+      if (drawing.from > z || !overlap(drawing.box, box)) continue;
+      if (drawing.layer !== 'transportation') {
+        if (set === 'basemap') put(drawing.layer, featureOf(drawing));
+        continue;
+      }
+      if (set === 'regional' && drawing.properties['class'] === 'rail') continue;
+      put('transportation', featureOf(drawing));
+      if (drawing.properties['name']) put('transportation_name', featureOf(drawing));
+    }
+    if (z >= 12) {
+      for (const block of land.near(box))
+        if (overlap(landBox(block.land), box))
+          for (const feature of buildingsOf(block)) if (z > 12 || showsFromAfar(feature)) put('building', feature);
+    }
+    return found;
+  }
+
+  const kept = new Map<string, Uint8Array>();
+  return function tile(set: TileSet, z: number, x: number, y: number): Uint8Array | null {
+    const count = 2 ** z;
+    if (z < 10 || z > 14 || ![x, y].every(value => Number.isInteger(value) && value >= 0 && value < count)) return null;
+    const key = `${set}/${z}/${x}/${y}`;
+    const known = kept.get(key);
+    if (known) return known;
+
+    const options = {extent: EXTENT, buffer: BUFFER, clip: true, tolerance: z > 12 ? 0 : 5, maxZoom: 14};
+    const entries = [...layers(set, z, tileBox(z, x, y))].flatMap(([layer, list]) => {
+      const cut = geoJSONToTile({type: 'FeatureCollection', features: list}, z, x, y, options);
+      if (!cut.features.length) return [];
+      if (layer === 'building') {
+        const place = {geometry_tile_z: z, geometry_tile_x: x, geometry_tile_y: y, geometry_tile_extent: EXTENT};
+        for (const feature of cut.features) feature.tags = {...feature.tags, ...place};
+      }
+      return [[layer, cut] as const];
+    });
+    // No layer at all is an empty body, which readers take as a decoded tile.
+    const body = entries.length
+      ? fromGeojsonVt(Object.fromEntries(entries), {version: 2, extent: EXTENT})
+      : new Uint8Array();
+    const [oldest] = kept.keys();
+    if (kept.size >= KEPT && oldest) kept.delete(oldest);
+    kept.set(key, body);
+    return body;
+  };
+}
+
+/** Large or tall enough to be seen over the whole city. */
+const showsFromAfar = ({properties}: Feature) => properties?.['city_overview'] === true;
+
+function buildingFeature({id, parts, height, from}: Building): Feature {
+  const size = parts.reduce((sum, [ring = []]) => sum + Math.abs(area(ring)), 0);
+  const properties: Properties = {
+    feature_kind: 'building',
+    render_height: height,
+    render_min_height: from,
+    hide_3d: false,
+    city_overview: size > 420 || height > 20,
+    source_feature_id: `way:${id}`,
+    source_geometry_part: 0,
+  };
+  const [only = []] = parts;
+  return {type: 'Feature', id, properties, geometry: {type: 'Polygon', coordinates: areaOf(only)}};
+}
+
+function tileBox(z: number, x: number, y: number): Box {
+  const lng = (column: number) => (column / 2 ** z) * 360 - 180;
+  const lat = (row: number) => (Math.atan(Math.sinh(Math.PI * (1 - (2 * row) / 2 ** z))) * 180) / Math.PI;
+  const margin = BUFFER / EXTENT;
+  const [west, south] = spotAt(lng(x - margin), lat(y + 1 + margin));
+  const [east, north] = spotAt(lng(x + 1 + margin), lat(y - margin));
+  return [west, south, east, north];
+}

@@ -3,7 +3,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {onWsMessage} from './events.ts';
 import {goHome, loadRecents} from './home.ts';
-import {element, isVisible, messageOf, show} from './library.ts';
+import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
 import {neighbours} from './neighbours.ts';
 import {requestInitialPickup} from './pickup.ts';
@@ -16,6 +16,8 @@ import {passengerSession, shell} from './state.ts';
 /** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */
 const PASSENGER_HOME_MAP_PREVIEW_MS = 180;
 const ACTIVE_RIDE_LIMIT = 8000; // ms
+/** Home keeps its dock down until the check has ended, or until it takes this long. */
+const HOME_HELD_BACK = 1200; // ms
 /** Booking opens without the ride history when that takes longer. */
 const HISTORY_LIMIT = 8000; // ms
 
@@ -37,7 +39,9 @@ export async function boot(): Promise<void> {
   const undisturbed = () => revision === shell.rideRevision;
 
   shell.ws?.close();
+  const firstLook = visibleScreen() === null;
   show('s-home');
+  const settle = firstLook ? holdHomeBack() : undefined;
   const preview = previewMap(() => current() && undisturbed());
   element('home-greeting').textContent = '';
   renderSchedBanner();
@@ -61,6 +65,7 @@ export async function boot(): Promise<void> {
   } finally {
     clearTimeout(preview);
     clearTimeout(deadline);
+    settle?.();
     if (shell.passengerBootRequest === request) shell.passengerBootRequest = null;
   }
   if (!current()) return;
@@ -120,6 +125,18 @@ function previewMap(wanted: () => boolean): ReturnType<typeof setTimeout> | unde
   return setTimeout(() => {
     if (wanted() && !shell.currentRide && isVisible('s-home')) mapFor('map', true);
   }, PASSENGER_HOME_MAP_PREVIEW_MS);
+}
+
+/** A passenger who is under way must not see the question where to go before the ride appears. */
+function holdHomeBack(): () => void {
+  const home = element('s-home');
+  home.dataset['held'] = '';
+  const timer = setTimeout(release, HOME_HELD_BACK);
+  function release() {
+    clearTimeout(timer);
+    delete home.dataset['held'];
+  }
+  return release;
 }
 
 function connect(current: () => boolean): void {

@@ -1,14 +1,22 @@
-import type {BookingPoint, LatLng} from '../../shared/records.ts';
+import type {BookingPoint, LatLng, RideRecord} from '../../shared/records.ts';
+import {show} from './library.ts';
+import {passengerSession, shell} from './state.ts';
 
 /** Shows home, or the live ride when there is one. */
-export async function goHome(_options: {refreshRecents?: boolean; preserveCamera?: boolean} = {}): Promise<void> {}
+export async function goHome(_options: {refreshRecents?: boolean; preserveCamera?: boolean} = {}): Promise<void> {
+  show('s-home');
+}
 
 export function renderHomePickup(): void {}
 
 export function refreshNearby(_center?: LatLng | null): void {}
 
 /** Loads the rides for the recent addresses; settles when they have loaded or failed. */
-export async function loadRecents(): Promise<void> {}
+export async function loadRecents(): Promise<void> {
+  const current = passengerSession();
+  const rides = await shell.api.get<RideRecord[]>('/api/rides').catch(() => null);
+  if (current() && rides) shell.historyCache = rides;
+}
 
 export function renderHomeRecents(): void {}
 

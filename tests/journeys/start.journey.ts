@@ -1,0 +1,83 @@
+import {expect, test} from './service.ts';
+
+test('a passenger under way opens the app into the ride, and home never shows on the way', async ({
+  page,
+  control,
+  phone,
+  signIn,
+}) => {
+  await signIn(page);
+  control.order({phone, status: 'assigned', hold: true});
+  control.fault({path: '/api/rides/active', kind: 'delay', ms: 350});
+  await page.addInitScript(() => {
+    const seen: string[] = [];
+    Object.assign(window, {seen});
+    (function look() {
+      const question = document.querySelector('.dock-head');
+      if (question?.checkVisibility({visibilityProperty: true})) seen.push('home');
+      requestAnimationFrame(look);
+    })();
+  });
+
+  await page.goto('/');
+
+  await expect(page.locator('#s-active')).toBeVisible();
+  expect(await page.evaluate('seen')).toEqual([]);
+});
+
+test('a start that the service keeps waiting shows the city, says so after 8 s and tries again', async ({
+  page,
+  control,
+  signIn,
+}) => {
+  await signIn(page);
+  control.fault({path: '/api/rides/active', kind: 'hold'});
+  await page.clock.install();
+  await page.goto('/');
+
+  await page.clock.runFor(7500);
+  await expect(page.getByRole('heading', {name: 'Накъде?'})).toBeVisible();
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeDisabled();
+  await expect(page.locator('#boot-retry')).toHaveCount(0);
+
+  await page.clock.runFor(1000);
+  await expect(page.getByRole('alert')).toContainText('Проверката на поръчката отнема повече време.');
+
+  control.clearFaults();
+  await page.getByRole('button', {name: 'Опитай отново'}).click();
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+  await expect(page.locator('#boot-retry')).toHaveCount(0);
+});
+
+test('when another tab signs out, nothing of the old session stays on this one', async ({page, context, signIn}) => {
+  await signIn(page);
+  await page.goto('/');
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+  await page.evaluate('modal("<h2>Курс №48213</h2>")');
+
+  const other = await context.newPage();
+  await other.goto('/');
+  await other.evaluate(() => localStorage.clear());
+
+  await expect(page.locator('#s-login')).toBeVisible();
+  await expect(page.getByText('Курс №48213')).toHaveCount(0);
+  expect(await page.evaluate('[api.user, currentRide, ws]')).toEqual([null, null, null]);
+});
+
+test('a script that is missing takes only its own part away', async ({page, signIn}) => {
+  await page.route(/\/(passenger-auth|journey-motion|appearance|shared\/mobility-map)\.js/, route => route.abort());
+  await signIn(page);
+  await page.goto('/');
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+});
+
+test('with scripts off the page says what to do', async ({browser, baseURL}) => {
+  const context = await browser.newContext({javaScriptEnabled: false, baseURL: baseURL ?? ''});
+  const page = await context.newPage();
+  await page.goto('/');
+  // text and roles are not looked for inside <noscript>
+  await expect(page.locator('.launch-noscript p')).toBeVisible();
+  await expect(page.locator('.launch-noscript a[href="/install/"]')).toBeVisible();
+  await expect(page.locator('.launch-progress')).toBeHidden();
+  await context.close();
+});

@@ -1,5 +1,6 @@
 import type {FastifyInstance} from 'fastify';
 import type {LiveEvent, RideRecord, RideStatus, SessionGrant} from '../shared/records.ts';
+import type {City} from './city/city.ts';
 import type {RideClock} from './clock.ts';
 import {PASSENGERS} from './demonstration.ts';
 import type {Fault, Faults} from './faults.ts';
@@ -12,6 +13,7 @@ import type {RideDesk} from './rides/desk.ts';
 
 export interface ControlParts {
   accounts: Accounts;
+  city: City;
   clock: RideClock;
   codes: Codes;
   desk: RideDesk;
@@ -35,13 +37,14 @@ export interface RideWish {
 
 /** What a test may do to the service from behind. Every operation takes one plain value, so it works over HTTP too. */
 export function createControl(parts: ControlParts) {
-  const {accounts, clock, codes, desk, faults, live, sessions, release, handshakes} = parts;
+  const {accounts, city, clock, codes, desk, faults, live, sessions, release, handshakes} = parts;
   const usualSpeed = clock.speed;
   const passenger = (phone: string) => {
     const account = accounts.find('phone', phone);
     if (!account) throw new Refusal(404, `Nobody has the number ${phone}.`);
     return account;
   };
+  const address = (lat: number, lng: number) => ({lat, lng, address: city.reverse({lat, lng}).address});
   const ride = (id: string) => {
     const found = desk.byId(id);
     if (!found) throw new Refusal(404, `There is no ride ${id}.`);
@@ -60,8 +63,8 @@ export function createControl(parts: ControlParts) {
       const live = !wish.scheduled_for && desk.active(owner);
       if (live) desk.cancel(live);
       const {record} = desk.order(owner, {
-        pickup: {lat: 42.1437, lng: 24.7496, address: 'площад „Централен“ 1'},
-        dropoff: {lat: 42.1346, lng: 24.7413, address: 'бул. „Христо Ботев“ 31А', name: 'Централна гара'},
+        pickup: address(42.1437, 24.7496),
+        dropoff: address(42.1346, 24.7413),
         stops: [],
         scheduledFor: wish.scheduled_for ? new Date(wish.scheduled_for) : null,
         vehiclePickupToken: '',

@@ -35,8 +35,9 @@ export function seedDemonstration({accounts, city, desk, fleet, support}: Parts)
   const password = hashPassword(PASSWORD);
   const place = (query: string, lat: number, lng: number): BookingPoint =>
     city.search(query, 'destination', false)[0] ?? {lat, lng, address: query};
-  const home = {...place('Каменица', 42.1437, 24.7656), type: 'home', label: 'Дом'};
-  const work = {...place('Тракия', 42.1339, 24.7889), type: 'work', label: 'Работа'};
+  const address = (lat: number, lng: number): BookingPoint => ({lat, lng, address: city.reverse({lat, lng}).address});
+  const home = {...address(42.1437, 24.7656), type: 'home', label: 'Дом'};
+  const work = {...address(42.1339, 24.7889), type: 'work', label: 'Работа'};
   const station = place('Централна гара', 42.1346, 24.7413);
   const oldTown = place('Старият град', 42.1486, 24.7526);
   const mall = place('Мол', 42.1414, 24.7215);

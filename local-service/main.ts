@@ -5,6 +5,8 @@ import fastifyWebsocket from '@fastify/websocket';
 import Fastify, {type FastifyError, type FastifyInstance} from 'fastify';
 import type {ClientVersion, ErrorAnswer, HealthAnswer} from '../shared/records.ts';
 import {registerAccount} from './account.ts';
+import type {City} from './city/city.ts';
+import {createCity} from './city/living-city.ts';
 import {RideClock} from './clock.ts';
 import {type Control, createControl, registerControl} from './control.ts';
 import {seedDemonstration, welcome} from './demonstration.ts';
@@ -22,7 +24,6 @@ import {Refusal} from './refusal.ts';
 import {RideDesk} from './rides/desk.ts';
 import {Fleet} from './rides/fleet.ts';
 import {registerRides} from './rides/routes.ts';
-import {straightCity} from './straight-city.ts';
 import {Support} from './support.ts';
 import {registerTown} from './town.ts';
 
@@ -39,6 +40,8 @@ export interface ServiceOptions {
   control?: boolean;
   /** Puts sign-in codes into the answers, so that the page shows them. */
   showCodes?: boolean;
+  /** Made anew when left out, which takes longer than everything else. */
+  city?: City;
   /** Gets the lines that a newcomer reads, such as sign-in codes. */
   print?: (line: string) => void;
 }
@@ -58,11 +61,11 @@ export async function startService({
   speed = Number(process.env['SPEED'] ?? 1),
   control: controlled = process.env['CONTROL'] === '1',
   showCodes = process.env['SHOW_CODES'] === '1',
+  city = createCity(),
   print = console.log,
 }: ServiceOptions): Promise<RunningService> {
   if (!(speed >= 0)) throw new Error('SPEED must be a number such as 10.');
   const server = Fastify({forceCloseConnections: true, bodyLimit: 256 * 1024});
-  const city = straightCity;
   const clock = new RideClock(speed);
   const live = new LiveEvents();
   const accounts = new Accounts();
@@ -74,7 +77,7 @@ export async function startService({
   const faults = new Faults();
   const release: {version: string | null} = {version: null};
   const handshakes = {hang: false};
-  const control = createControl({accounts, clock, codes, desk, faults, live, sessions, release, handshakes});
+  const control = createControl({accounts, city, clock, codes, desk, faults, live, sessions, release, handshakes});
   seedDemonstration({accounts, city, desk, fleet, support});
 
   answerInTheAgreedForm(server);

@@ -4,10 +4,12 @@ import {join} from 'node:path';
 import {afterEach, beforeEach, expect, test} from 'vitest';
 import {WebSocket} from 'ws';
 import type {Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
+import {createCity} from './city/living-city.ts';
 import {PASSENGERS, PASSWORD} from './demonstration.ts';
 import type {Fault} from './faults.ts';
 import {type RunningService, startService} from './main.ts';
 
+const city = createCity();
 let service: RunningService;
 let printed: string[];
 
@@ -16,7 +18,7 @@ beforeEach(async () => {
   writeFileSync(join(client, 'index.html'), '<!doctype html><title>client</title>');
   writeFileSync(join(client, 'version.json'), '{"version":"0123456789abcdef0123"}');
   printed = [];
-  service = await startService({client, port: 0, speed: 1, control: true, print: line => printed.push(line)});
+  service = await startService({client, port: 0, city, speed: 1, control: true, print: line => printed.push(line)});
 });
 
 afterEach(() => service.close());

@@ -274,7 +274,8 @@ export interface MapReadings {
   getMap(): RendererMap | null;
   getFlatMap(): FlatMap | null;
   getCenter(): LatLng;
-  getDisplayMode(): DisplayMode;
+  /** Undefined before the engine is there. */
+  getDisplayMode(): DisplayMode | undefined;
   whenFirstIdle(): Promise<FirstIdle>;
   /** The next drawn frame; never fails. */
   whenRendered(): Promise<void>;
@@ -284,6 +285,19 @@ export interface MapReadings {
 export interface LoadedScene extends MapOperations, MapReadings, Partial<RideOperations>, Partial<DepartureHandoff> {
   ready: Promise<unknown>;
   vehicleScreenPoint?(): ScreenPoint | null;
+}
+
+/** The engine's module as the loader imports it. */
+export interface MapEngine {
+  MapScene: new (container: string | HTMLElement, options: MapSceneOptions) => LoadedScene;
+  /** The ride's map. */
+  Scene: new (
+    options: RideSceneOptions,
+  ) => LoadedScene;
+}
+
+export interface RideSceneOptions extends MapSceneOptions {
+  container: string | HTMLElement;
 }
 
 /**

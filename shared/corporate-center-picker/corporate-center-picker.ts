@@ -107,21 +107,24 @@ export function mountCorporateCenterPicker({
 
     const caption = element('label', {htmlFor: id, textContent: 'Отдел или център на разход · по избор'});
     const field = element('span', {className: 'field'}, select);
+    const actions = element('div', {className: 'duo'});
+    if (page > 1) actions.append(turn('Предишни отдели', 'centerPickerPrev', page - 1));
+    if (answer?.has_more) actions.append(turn('Следващи отдели', 'centerPickerNext', page + 1));
+    actions.append(turn('Обнови отделите', 'centerPickerRefresh', page));
     host.replaceChildren(
-      element('div', {className: 'labelled'}, caption, field),
-      status(problem || 'Изборът се записва към тази поръчка. Бюджетът на компанията се прилага отделно.'),
       element(
         'div',
-        {className: 'corporate-center-actions'},
-        ...(page > 1 ? [turn('Предишни отдели', 'centerPickerPrev', page - 1)] : []),
-        ...(answer?.has_more ? [turn('Следващи отдели', 'centerPickerNext', page + 1)] : []),
-        turn('Обнови отделите', 'centerPickerRefresh', page),
+        {className: 'stack'},
+        element('div', {className: 'labelled'}, caption, field),
+        status(problem || 'Изборът се записва към тази поръчка. Бюджетът на компанията се прилага отделно.'),
+        actions,
       ),
     );
   }
 
   function turn(text: string, mark: string, to: number): HTMLButtonElement {
-    const button = element('button', {type: 'button', className: 'btn btn-quiet btn-small', textContent: text});
+    const weight = to === page ? 'btn-text' : 'btn-quiet';
+    const button = element('button', {type: 'button', className: `btn ${weight} btn-small`, textContent: text});
     button.dataset[mark] = '';
     button.addEventListener('click', () => void load(to));
     return button;

@@ -41,7 +41,7 @@ export async function boot(): Promise<void> {
   shell.ws?.close();
   const firstLook = visibleScreen() === null;
   show('s-home');
-  const settle = firstLook ? holdHomeBack() : undefined;
+  const home = firstLook ? holdHomeBack() : null;
   const preview = previewMap(() => current() && undisturbed());
   element('home-greeting').textContent = '';
   renderSchedBanner();
@@ -60,20 +60,24 @@ export async function boot(): Promise<void> {
   try {
     ride = await api.get<RideRecord>('/api/rides/active', {signal: request.signal});
   } catch (failure) {
+    home?.release();
     if (current() && undisturbed()) showFailure(failure);
     return;
   } finally {
     clearTimeout(preview);
     clearTimeout(deadline);
-    settle?.();
     if (shell.passengerBootRequest === request) shell.passengerBootRequest = null;
   }
-  if (!current()) return;
+  if (!current()) {
+    home?.release();
+    return;
+  }
 
   let presented = false;
   if (undisturbed()) {
     if (ride && !pendingSchedule(ride)) {
       presented = true;
+      home?.untilScreenChanges();
       present(ride);
     } else if (!ride && !shell.currentRide && isVisible('s-home')) {
       element('home-greeting').textContent = '';
@@ -83,6 +87,8 @@ export async function boot(): Promise<void> {
       lockBooking(false);
     }
   }
+
+  if (!presented) home?.release();
 
   const history = loadRecents().catch(() => undefined);
   const onTime = await within(HISTORY_LIMIT, history);
@@ -128,15 +134,22 @@ function previewMap(wanted: () => boolean): ReturnType<typeof setTimeout> | unde
 }
 
 /** A passenger who is under way must not see the question where to go before the ride appears. */
-function holdHomeBack(): () => void {
-  const home = element('s-home');
-  home.dataset['held'] = '';
+function holdHomeBack() {
+  const {dataset} = element('s-home');
+  dataset['held'] = '';
   const timer = setTimeout(release, HOME_HELD_BACK);
   function release() {
     clearTimeout(timer);
-    delete home.dataset['held'];
+    delete dataset['held'];
   }
-  return release;
+  return {
+    release,
+    /** The ride's screen may take a frame to come. */
+    untilScreenChanges() {
+      clearTimeout(timer);
+      document.addEventListener('screenchange', release, {once: true});
+    },
+  };
 }
 
 function connect(current: () => boolean): void {

@@ -9,8 +9,8 @@ import {booking, shell} from './state.ts';
 
 /** Runs work that measures the layout or moves a map, once the change of screen has landed. */
 export function afterHop(work: () => void): void {
-  const defer = motion()?.afterHop;
-  if (defer) defer(work);
+  const journey = motion();
+  if (journey?.afterHop) journey.afterHop(work);
   else work();
 }
 
@@ -77,12 +77,12 @@ const WITHOUT_VIEW_PICKER: ScreenId[] = ['s-dest', 's-rate', 's-options', 's-men
 function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean) {
   const leaves = WITHOUT_MAP.includes(screen) || (screen === 's-active' && !held);
   const picker = $('#passenger-map-display');
-  const pushed = motion();
+  const journey = motion();
 
-  if (leaves && !root.hidden && pushed?.pushing?.() && pushed.afterPush) {
+  if (leaves && !root.hidden && journey?.pushing?.() && journey.afterPush) {
     // the map is still seen behind the page that slides in
     root.inert = true;
-    pushed.afterPush(() => {
+    journey.afterPush(() => {
       if (visibleScreen() !== screen) return;
       root.hidden = true;
       if (picker) picker.hidden = true;
@@ -98,8 +98,8 @@ function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean) {
 }
 
 function coverMap(covered: boolean) {
-  const cover = motion()?.cover;
-  if (cover) cover('account-menu', covered);
+  const journey = motion();
+  if (journey?.cover) journey.cover('account-menu', covered);
   else shell.passengerMap?.setCovered(covered);
   neighbours.OstrelPassengerMenuGlass?.setScene(covered ? shell.passengerMap : null);
 }
@@ -193,9 +193,9 @@ export function closeModal(options: {instant?: boolean; after?: (() => void) | n
     after?.();
   }
 
-  const leave = motion()?.closeDialog;
-  if (dialog && leave) {
-    leave(dialog, {instant: instant === true, after: gone});
+  const journey = motion();
+  if (dialog && journey?.closeDialog) {
+    journey.closeDialog(dialog, {instant: instant === true, after: gone});
     return;
   }
   dialog?.close();

@@ -1,5 +1,7 @@
 import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
+import {Readable} from 'node:stream';
+import {createGzip} from 'node:zlib';
 import fastifyStatic from '@fastify/static';
 import fastifyWebsocket from '@fastify/websocket';
 import Fastify, {type FastifyError, type FastifyInstance} from 'fastify';
@@ -81,6 +83,7 @@ export async function startService({
   seedDemonstration({accounts, city, desk, fleet, support});
 
   answerInTheAgreedForm(server);
+  compressAnswers(server);
   if (controlled) faults.register(server);
   server.addHook('onRequest', async request => {
     if (handshakes.hang && request.url.startsWith('/ws')) await new Promise(() => {});
@@ -153,6 +156,21 @@ function answerInTheAgreedForm(server: FastifyInstance): void {
     return reply.code(500).send({error: 'Възникна грешка. Опитай отново.'});
   });
   server.setNotFoundHandler((_request, reply) => reply.code(404).send({error: 'Няма такъв адрес.'}));
+}
+
+/** Answers as small as a real server's, or a slow network would look slower here than it is. */
+function compressAnswers(server: FastifyInstance): void {
+  const worthwhile = /^(text\/|image\/svg|application\/(javascript|json|geo\+json|manifest\+json|vnd\.mapbox))/;
+  server.addHook('onSend', async (request, reply, payload) => {
+    const type = String(reply.getHeader('content-type') ?? '');
+    const accepted = /\bgzip\b/.test(String(request.headers['accept-encoding']));
+    if (!accepted || request.method === 'HEAD' || reply.statusCode !== 200 || !worthwhile.test(type)) return payload;
+    if (!(payload instanceof Readable || (Buffer.isBuffer(payload) && payload.length > 1000))) return payload;
+    reply.removeHeader('Content-Length');
+    reply.header('Content-Encoding', 'gzip').header('Vary', 'Accept-Encoding');
+    const body = payload instanceof Readable ? payload : Readable.from([payload]);
+    return body.on('error', failure => reply.raw.destroy(failure)).pipe(createGzip());
+  });
 }
 
 /** Static files as a service worker accepts them: cacheable, without cookies, whatever their query says. */

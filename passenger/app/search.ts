@@ -19,9 +19,14 @@ export function setPoint(_which: AddressField, _point: BookingPoint): void {}
 /** The next step of the booking: search, pin or options. */
 export function advance(): void {}
 
+/** Raised by every invalidation, so that whatever started before one can tell. */
+let searchGeneration = 0;
+
+export const currentSearchGeneration = (): number => searchGeneration;
+
 /** Aborts running searches; the answer is the new generation. */
 export function invalidateAddressSearch(): number {
-  return 0;
+  return ++searchGeneration;
 }
 
 /** The point is only the middle of a place or of a street. */

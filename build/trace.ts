@@ -1,0 +1,24 @@
+import type {Browser, Page} from '@playwright/test';
+
+interface TraceEvent {
+  name: string;
+  ph: string;
+  pid: number;
+  tid: number;
+  dur?: number;
+  args?: {name?: string};
+}
+
+/** Runs the steps and answers the longest time (ms) for which the page's main thread was busy without a pause. */
+export async function longestTask(browser: Browser, page: Page, steps: () => Promise<void>): Promise<number> {
+  await browser.startTracing(page, {
+    categories: ['toplevel', 'disabled-by-default-devtools.timeline', 'devtools.timeline'],
+  });
+  await steps();
+  const {traceEvents}: {traceEvents: TraceEvent[]} = JSON.parse((await browser.stopTracing()).toString());
+  const main = traceEvents.filter(({name, args}) => name === 'thread_name' && args?.name === 'CrRendererMain');
+  const onMain = (event: TraceEvent) => main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
+  const tasks = traceEvents.filter(event => /RunTask$/.test(event.name) && event.dur !== undefined && onMain(event));
+  if (tasks.length === 0) throw new Error('the trace holds no task of the page');
+  return Math.max(...tasks.map(({dur = 0}) => dur)) / 1000;
+}

@@ -1,0 +1,181 @@
+import type {Page} from '@playwright/test';
+import {layoutCounter, nextFrame, putFinger} from './finger.ts';
+import {expect, test} from './service.ts';
+
+const MARIA = '+359888000001'; // has saved places and past rides, so the dock is full
+
+/** Home at rest: the map has its picture, and nothing is about to change in the dock. */
+async function openHome(page: Page) {
+  await page.goto('/');
+  const dock = page.locator('#passenger-booking-dock');
+  await expect(dock).toBeVisible();
+  await page.evaluate(() => {
+    const list = document.querySelector('#recent-list');
+    if (list)
+      list.innerHTML = `<details><summary>Скорошни</summary>${'<button class="row">бул. Марица</button>'.repeat(4)}</details>`;
+  });
+  await page.evaluate(() => document.fonts.ready);
+
+  const top = (selector = '#passenger-booking-dock') =>
+    page.evaluate(chosen => document.querySelector(chosen)?.getBoundingClientRect().top ?? Number.NaN, selector);
+  const grip = async () => {
+    const box = await page.locator('#home-sheet-grip').boundingBox();
+    if (!box) throw new Error('the grip is not on the screen');
+    return {x: box.x + box.width / 2, y: box.y + 16};
+  };
+  const settled = async (state: string) => {
+    await expect(dock).toHaveAttribute('data-sheet-state', state);
+    await expect(dock).not.toHaveAttribute('data-sheet-resizing');
+  };
+  await settled('medium');
+  await expect.poll(async () => (await top()) - (await top('#btn-home-locate'))).toBeCloseTo(60, 0);
+  return {dock, top, grip, settled, finger: await putFinger(page)};
+}
+
+test.beforeEach(async ({page, signIn}) => {
+  await signIn(page, MARIA);
+});
+
+test('the sheet follows the finger without a layout, and its riders and button come along', async ({page}) => {
+  const {top, grip, finger, settled} = await openHome(page);
+  const layouts = await layoutCounter(page);
+  const start = await top();
+  const button = (await top('#btn-where')) - start;
+  const rider = (await top('#btn-home-locate')) - start;
+
+  await finger.down(await grip());
+  await finger.move(-20, {frames: 2});
+  expect(await top()).toBeCloseTo(start - 20, 0);
+  expect((await top('#btn-where')) - (await top())).toBeCloseTo(button, 0);
+
+  const before = await layouts();
+  await finger.move(-120, {frames: 30});
+  expect((await layouts()) - before).toBe(0);
+  expect(await top()).toBeCloseTo(start - 140, 0);
+  expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
+
+  await finger.up();
+  await settled('expanded');
+  expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
+});
+
+test('a flick carries the sheet on, also against the way it came', async ({page}) => {
+  const {grip, finger, settled} = await openHome(page);
+  await finger.down(await grip());
+  await finger.move(-40, {frames: 2});
+  await finger.up();
+  await settled('expanded');
+
+  await finger.down(await grip());
+  await finger.move(60, {frames: 8});
+  await finger.move(-40, {frames: 2});
+  await finger.up();
+  await settled('expanded');
+
+  await finger.down(await grip());
+  await finger.move(60, {frames: 2});
+  await finger.up();
+  await settled('collapsed');
+});
+
+test('past its ends the sheet gives way like rubber and shows nothing beneath it', async ({page}) => {
+  const {dock, top, grip, finger, settled} = await openHome(page);
+  await dock.locator('[data-sheet-grip]').press('End');
+  await settled('expanded');
+  const highest = await top();
+
+  await finger.down(await grip());
+  await finger.move(-180, {frames: 10});
+  expect(await top()).toBeLessThan(highest - 10);
+  expect(await top()).toBeGreaterThanOrEqual(highest - 38);
+  const bottom = await dock.evaluate(sheet => sheet.getBoundingClientRect().bottom - innerHeight);
+  expect(bottom).toBeGreaterThanOrEqual(0);
+  await finger.up();
+  await settled('expanded');
+  expect(await top()).toBeCloseTo(highest, 0);
+});
+
+test('a gliding sheet can be caught, held and taken elsewhere', async ({page}) => {
+  const {dock, top, grip, finger, settled} = await openHome(page);
+  const handle = dock.locator('[data-sheet-grip]');
+  await handle.press('End');
+  await settled('expanded');
+  const highest = await top();
+  const resting = await grip();
+  await handle.press('Home');
+  await settled('collapsed');
+
+  await finger.down(await grip());
+  await finger.move(-60, {frames: 2});
+  await finger.up();
+  // The last stretch is slow enough for a finger to find the grip.
+  await dock.evaluate(async (sheet, end) => {
+    while (sheet.getBoundingClientRect().top > end + 24) await new Promise(requestAnimationFrame);
+  }, highest);
+  await finger.down(resting);
+  await expect(dock).not.toHaveAttribute('data-sheet-gliding');
+  const caught = await top();
+  await page.waitForTimeout(150);
+  expect(await top()).toBe(caught);
+  expect(caught).toBeGreaterThan(highest);
+
+  await finger.move(60, {frames: 12});
+  expect(await top()).toBeCloseTo(caught + 60, 0);
+  await finger.move(60, {frames: 2});
+  await finger.up();
+  await settled('collapsed');
+});
+
+test('held still, then moved, the sheet rests where the finger leaves it', async ({page}) => {
+  const {dock, top, grip, finger} = await openHome(page);
+  const start = await top();
+  await finger.down(await grip());
+  await expect(dock).toHaveAttribute('data-sheet-holding');
+  await finger.move(-70, {frames: 8});
+  await finger.up();
+  await expect(dock).not.toHaveAttribute('data-sheet-resizing');
+  expect(await top()).toBeCloseTo(start - 70, 0);
+
+  await finger.down(await grip());
+  await finger.move(-50, {frames: 4});
+  await finger.cancel();
+  await nextFrame(page);
+  expect(await top()).toBeCloseTo(start - 70, 0);
+});
+
+test('taps, keys and the wheel step the sheet; a swipe sideways does not', async ({page}) => {
+  const {dock, grip, finger, settled} = await openHome(page);
+  const handle = dock.locator('[data-sheet-grip]');
+  await handle.tap();
+  await settled('expanded');
+  await expect(handle).toHaveAttribute('aria-label', 'Свий информацията за пътуването');
+  await handle.press('ArrowDown');
+  await settled('collapsed');
+  await expect(handle).toHaveAttribute('aria-expanded', 'false');
+
+  await finger.down(await grip());
+  await finger.move(4, {dx: 50, frames: 4});
+  await finger.up();
+  await settled('collapsed');
+
+  await dock.evaluate(sheet =>
+    sheet.dispatchEvent(new WheelEvent('wheel', {deltaY: 40, bubbles: true, cancelable: true})),
+  );
+  await settled('expanded');
+  await handle.press('Enter');
+  await settled('collapsed');
+});
+
+test('with reduced motion the sheet still follows, and is at rest the moment it is let go', async ({page}) => {
+  await page.emulateMedia({reducedMotion: 'reduce'});
+  const {dock, top, grip, finger} = await openHome(page);
+  const start = await top();
+  await finger.down(await grip());
+  await finger.move(-60, {frames: 6});
+  expect(await top()).toBeCloseTo(start - 60, 0);
+  await finger.up();
+  await nextFrame(page);
+  expect(await dock.evaluate(({dataset}) => ({...dataset}))).toMatchObject({sheetState: 'expanded'});
+  expect(await dock.evaluate(sheet => sheet.getAnimations().length)).toBe(0);
+  await expect(dock).not.toHaveAttribute('data-sheet-resizing');
+});

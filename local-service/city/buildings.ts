@@ -23,6 +23,9 @@ import type {Block} from './streets.ts';
 
 export interface Building {
   id: number;
+  /** The mapped building that this volume is a part of, and which one. */
+  source: number;
+  part: number;
   /** An outer ring and its courtyards, for each detached part. */
   parts: Spot[][][];
   height: number;
@@ -30,7 +33,10 @@ export interface Building {
   from: number;
 }
 
-type Volume = Omit<Building, 'id'>;
+interface Volume extends Pick<Building, 'parts' | 'height' | 'from'> {
+  /** Stands on or under the volume before it, as one building. */
+  joined?: boolean;
+}
 
 const FLOOR = 3;
 const storeys = (count: number) => Math.round((count * FLOOR + 0.8) * 10) / 10;
@@ -41,7 +47,13 @@ export function buildBlock(block: Block): Building[] {
   const land = plain(inset(block.land, 0.3));
   if (land.length < 3 || area(land) < 90) return [];
 
-  return raise(block, land, chance).map((volume, i) => ({...volume, id: block.id * 500 + i}));
+  const buildings: Building[] = [];
+  for (const {joined, ...volume} of raise(block, land, chance)) {
+    const id = block.id * 500 + buildings.length;
+    const before = joined ? buildings.at(-1) : undefined;
+    buildings.push({...volume, id, source: before?.source ?? id, part: before ? before.part + 1 : 0});
+  }
+  return buildings;
 }
 
 function raise(block: Block, land: Spot[], chance: Chance): Volume[] {
@@ -122,7 +134,7 @@ function buildOldTown(land: Spot[], chance: Chance): Volume[] {
     const height = storeys(chance.pick([2, 2, 2, 3]));
     const floor = shrink(plot, 3);
     if (floor.length < 3 || area(floor) < 40 || !chance.likely(0.4)) return [solid(walls, height)];
-    return [solid(floor, 3), solid(walls, height, 3)];
+    return [solid(floor, 3), {...solid(walls, height, 3), joined: true}];
   });
 }
 
@@ -279,7 +291,7 @@ function buildEstate(land: Spot[], chance: Chance): Volume[] {
   };
 
   const heart = centreOf(land);
-  if (frame.short > 120 && holds(land, heart) && chance.likely(0.7))
+  if (frame.short > 84 && holds(land, heart) && chance.likely(frame.short > 130 ? 0.75 : 0.16))
     volumes.push(...school(heart, frame.direction, place, chance));
 
   if (chance.likely(0.55)) {

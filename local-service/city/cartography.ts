@@ -1,7 +1,7 @@
-import {half} from './buildings.ts';
 import {type Chance, chanceFrom} from './chance.ts';
 import {
   DISTRICTS,
+  FOOTHILLS,
   ISLANDS,
   path,
   RAILWAYS,
@@ -12,15 +12,16 @@ import {
   TEPES,
   VILLAGES,
 } from './geography.ts';
-import {inset, outline} from './mesh.ts';
+import {inset, landBox, outline} from './mesh.ts';
 import type {Place} from './places.ts';
 import {
   add,
   area,
+  around,
   at,
   type Box,
   boxOf,
-  frameOf,
+  Grid,
   holds,
   left,
   type Spot,
@@ -28,7 +29,9 @@ import {
   smooth,
   spotAt,
   strip,
+  towards,
 } from './plane.ts';
+import {openSquares} from './sites.ts';
 import {type Block, type Ground, innerLand, type Plan, type Way} from './streets.ts';
 
 export type Properties = Record<string, string | number | boolean>;
@@ -50,6 +53,7 @@ type Sketch = Omit<Drawing, 'box'>;
 export function drawCity(plan: Plan, places: readonly Place[]): Drawing[] {
   const sketches: Sketch[] = [
     ...drawWater(plan),
+    ...drawCountry(plan),
     ...plan.grounds.flatMap(drawGround),
     ...plan.blocks.map(drawBlock),
     ...plan.ways.map(drawWay),
@@ -109,7 +113,7 @@ function drawGround(ground: Ground): Sketch[] {
   const {kind, name} = ground;
   const ring = outline(ground.ring);
   const chance = chanceFrom(`ground ${at(ring, 0).join()}`);
-  if (kind === 'country') return drawFields(ring, chance);
+  if (kind === 'country') return [];
   if (kind === 'green' || kind === 'bank')
     return [cover(ring, 'grass', 11), ...groves(ring, chance, 0.25).map(grove => cover(grove, 'wood', 13))];
   if (kind === 'canal') return [cover(ring, 'grass', 11)];
@@ -124,28 +128,47 @@ function drawGround(ground: Ground): Sketch[] {
   ];
 }
 
-/** Fields, meadows and copses, with more wood towards the mountain in the south. */
-function drawFields(land: Spot[], chance: Chance): Sketch[] {
-  const foothills = spotAt(0, 42.045)[1];
-  const fields: Sketch[] = [];
-  const open = [land];
-  for (let field = open.pop(); field; field = open.pop()) {
-    if (field.length < 3 || area(field) < 9000) continue;
-    const frame = frameOf(field);
-    if (frame.long > 620 * chance.range(1, 1.9)) {
-      const through = add(frame.middle, scale(frame.direction, frame.long * chance.range(-0.14, 0.14)));
-      const cut = left(frame.direction);
-      open.push(half(field, through, cut), half(field, through, scale(cut, -1)));
-      continue;
-    }
-    const [, height] = frame.middle;
-    const wooded = height < foothills ? 0.55 : 0.035;
-    const kind = chance.likely(wooded)
-      ? 'wood'
-      : chance.pick(['farmland', 'farmland', 'farmland', 'farmland', 'meadow', 'grass', 'scrub']);
-    fields.push(cover(field, kind, kind === 'wood' ? 10 : 11));
+/** The forest of the mountain's foot in the south, trees along the river and copses between the fields. */
+function drawCountry(plan: Plan): Sketch[] {
+  const chance = chanceFrom('country');
+  const edge = smooth(path(FOOTHILLS), 260).map((spot): Spot => add(spot, [0, chance.range(-130, 130)]));
+  const [west, east] = [at(edge, 0)[0], at(edge, -1)[0]];
+  const south = spotAt(0, REGION.south - 0.06)[1];
+  const forest: Spot[] = [[west, south], [east, south], ...edge.reverse()];
+  const clearings = Array.from({length: 46}, () =>
+    blob([chance.range(west, east), chance.range(south, 0)], chance.range(90, 330), chance),
+  ).filter(ring => ring.every(spot => holds(forest, spot)));
+
+  const copses: Spot[][] = [];
+  const built = new Grid<Box>(900);
+  for (const block of plan.blocks) built.put(landBox(block.land), landBox(block.land));
+  for (let i = 0; i < 420; i++) {
+    const middle = spotAt(chance.range(REGION.west, REGION.east), chance.range(42.05, REGION.north));
+    const size = chance.range(25, 60) * (chance.likely(0.12) ? 3.4 : 1);
+    if (built.near(around(middle, size)).size === 0 && !holds(plan.river, middle))
+      copses.push(blob(middle, size, chance));
   }
-  return fields;
+
+  const banks: Spot[][] = [];
+  const river = smooth(path(RIVER.path), 160);
+  for (const side of [-1, 1]) {
+    for (let i = 2; i < river.length - 12; ) {
+      const length = Math.round(chance.range(3, 10));
+      const piece = river.slice(i, i + length);
+      i += length + Math.round(chance.range(0, 3));
+      if (piece.length < 3 || piece.some(([x]) => x > -3000 && x < 3400)) continue;
+      const width = piece.map((_, k) => (k === 0 || k === piece.length - 1 ? 6 : chance.range(22, 75)));
+      const off = piece.map((spot, k): Spot => {
+        const way = towards(at(piece, Math.max(0, k - 1)), at(piece, Math.min(piece.length - 1, k + 1)));
+        return add(spot, scale(left(way), side * (RIVER.halfWidth + at(width, k))));
+      });
+      banks.push(strip(off, k => at(width, k)));
+    }
+  }
+  return [
+    {...cover(forest, 'wood', 10), spots: [forest, ...clearings]},
+    ...[...copses, ...banks].map(ring => cover(ring, 'wood', 11)),
+  ];
 }
 
 /** Rounded stands of trees that cover about a share of the land. */
@@ -270,7 +293,7 @@ function drawLabels(places: readonly Place[]): Sketch[] {
 
 /** Green, squares and stone on the ground, for the close view. */
 export function drawEnvironment(plan: Plan): {kind: string; ring: Spot[]}[] {
-  const surfaces: {kind: string; ring: Spot[]}[] = [];
+  const surfaces: {kind: string; ring: Spot[]}[] = openSquares();
   const put = (kind: string, ring: Spot[]) => ring.length > 2 && surfaces.push({kind, ring});
   for (const ground of plan.grounds) {
     if (ground.kind === 'hill') put('woodland', inset(ground.ring, 1));

@@ -155,21 +155,44 @@ export const MAIN_ROADS: MainRoad[] = [
     name: 'бул. Цар Борис III Обединител',
     kind: 'primary',
     lanes: 4,
-    path: '24.7526 42.1318 24.7529 42.1345 24.7533 42.1372 24.7537 42.14183 24.7534 42.1441 24.7524 42.1461',
+    path: '24.7526 42.1318 24.7529 42.1345 24.7533 42.1372 24.7537 42.14183 24.7534 42.1441 24.7532 42.14455',
   },
   {
     name: 'бул. Цар Борис III Обединител',
     kind: 'primary',
     lanes: 4,
     brunnel: 'tunnel',
-    path: '24.7524 42.1461 24.7523 42.1473 24.7528 42.1488 24.7535 42.1500',
+    path: '24.7532 42.14455 24.7525 42.1461 24.7523 42.1473 24.7528 42.1488 24.7535 42.1502 24.75375 42.1508',
   },
   {
     name: 'бул. Цар Борис III Обединител',
     kind: 'primary',
     lanes: 4,
-    path: `24.7535 42.1500 24.7538 42.1512 24.7539 42.1520 24.7539 42.1547 24.7535 42.1575 24.7530 42.1600 24.752 42.1634`,
+    path: '24.75375 42.1508 24.7538 42.1512 24.7539 42.1520 24.7539 42.1526',
   },
+  // The long bridge in two spans: it passes over the northern embankment as well and comes down beyond it.
+  {
+    name: 'бул. Цар Борис III Обединител',
+    kind: 'primary',
+    lanes: 4,
+    brunnel: 'bridge',
+    path: '24.7539 42.1526 24.7539 42.1538',
+  },
+  {
+    name: 'бул. Цар Борис III Обединител',
+    kind: 'primary',
+    lanes: 4,
+    brunnel: 'bridge',
+    path: '24.7539 42.1538 24.7539 42.1553',
+  },
+  {
+    name: 'бул. Цар Борис III Обединител',
+    kind: 'primary',
+    lanes: 4,
+    path: '24.7539 42.1553 24.7538 42.1558 24.7535 42.1575 24.7530 42.1600 24.752 42.1634',
+  },
+  {name: 'бул. Марица – Север', kind: 'tertiary', lanes: 2, path: '24.7538 42.1558 24.7522 42.1555 24.7506 42.15486'},
+  {name: 'бул. Марица – Север', kind: 'tertiary', lanes: 2, path: '24.7538 42.1558 24.7556 42.1555 24.7572 42.1548'},
   {
     name: 'бул. Руски',
     kind: 'primary',
@@ -410,7 +433,7 @@ export const MAIN_ROADS: MainRoad[] = [
     kind: 'minor',
     lanes: 1,
     surface: 'sett',
-    path: '24.7482 42.1476 24.7495 42.14715 24.7508 42.1479 24.7517 42.1488 24.7522 42.1497',
+    path: '24.7482 42.1476 24.7495 42.14715 24.7508 42.1479 24.7517 42.1488 24.7527 42.1497 24.7531 42.1504 24.7527 42.1513',
   },
   {
     name: 'ул. Цар Ивайло',
@@ -488,6 +511,16 @@ export const MAIN_ROADS: MainRoad[] = [
   {name: 'ул. Филиповска', kind: 'tertiary', lanes: 2, path: '24.7420 42.169 24.7428 42.1726 24.7492 42.1770'},
 ];
 
+/** Where the plain ends and the forest of the Rhodopes begins. */
+export const FOOTHILLS = `24.30 42.030 24.44 42.030 24.52 42.035 24.56 42.020 24.60 42.018 24.64 42.022 24.68 42.046 24.705 42.0565
+  24.735 42.052 24.765 42.050 24.785 42.021 24.82 42.014 24.85 41.998 24.90 42.005 24.95 42.018 25.06 42.014 25.20 42.01`;
+
+export const ROUNDABOUTS = [
+  {name: 'Пещерско шосе', at: [24.708, 42.135], radius: 20},
+  {name: 'ул. Недялка Шилева', at: [24.8106, 42.1262], radius: 18},
+  {name: 'бул. Дунав', at: [24.7285, 42.1622], radius: 21},
+] as const;
+
 /** Where built land ends against the fields: no road, but streets stop there. */
 export const CITY_EDGES = [
   '24.69 42.1335 24.6780 42.1345 24.6770 42.1290 24.6800 42.1240 24.6930 42.1235 24.7000 42.1283',
@@ -515,6 +548,7 @@ export const DISTRICTS: District[] = [
   {name: 'Център', place: 'suburb', fabric: 'centre', at: [24.7468, 42.1415]},
   {name: 'Център', place: 'neighbourhood', fabric: 'centre', at: [24.75, 42.1385]},
   {name: 'Джумаята', place: 'neighbourhood', fabric: 'centre', at: [24.745, 42.1487]},
+  {name: 'Хаджи Димитър', place: 'neighbourhood', fabric: 'centre', at: [24.7507, 42.1517]},
   {name: 'Капана', place: 'quarter', fabric: 'lanes', at: [24.7489, 42.1496]},
   {name: 'Старият град', place: 'suburb', fabric: 'old', at: [24.7518, 42.1482]},
   {name: 'Мараша', place: 'quarter', fabric: 'centre', at: [24.7395, 42.1512]},
@@ -558,6 +592,8 @@ export const GROUNDS = [
   {kind: 'canal', name: 'Гребна база', at: [24.7, 42.153]},
   {kind: 'park', name: 'Парк „Рибница“', at: [24.745, 42.1524]},
   {kind: 'fair', name: 'Международен панаир Пловдив', at: [24.7575, 42.1575]},
+  {kind: 'bank', name: '', at: [24.7531, 42.1551]},
+  {kind: 'bank', name: '', at: [24.7548, 42.1551]},
   {kind: 'bank', name: '', at: [24.758, 42.1527]},
 ] as const;
 

@@ -1,5 +1,6 @@
 import {createHash} from 'node:crypto';
 import type {Feature, FeatureCollection} from 'geojson';
+import type {Building} from './buildings.ts';
 import {drawCity, drawEnvironment, groves, REGION_BOUNDS, roadProperties} from './cartography.ts';
 import {chanceFrom} from './chance.ts';
 import type {City, CityFile, CityMapRecord, Point, RoadAccess} from './city.ts';
@@ -10,8 +11,9 @@ import {findPlaces} from './places.ts';
 import {area, distance, holds, lineLength, positionOf, type Spot, spotAt} from './plane.ts';
 import {createRegister} from './register.ts';
 import {createRoads, spotOf} from './roads.ts';
+import {createClearing, openSquares, raiseSites, siteRings} from './sites.ts';
 import {planCity} from './streets.ts';
-import {areaOf, createTiles, type TileSet} from './tiles.ts';
+import {areaOf, buildingFeature, createTiles, type TileSet} from './tiles.ts';
 
 /** Raised by hand whenever the city comes out different, so that clients take the new tiles. */
 const EDITION = 'plovdiv 1';
@@ -58,7 +60,15 @@ export function createCity(): City {
   const roads = createRoads(plan.ways);
   const places = findPlaces(plan);
   const register = createRegister({ways: plan.ways, places, roads, townOf, served});
-  const tile = createTiles(drawCity(plan, places), plan.blocks);
+  const sites = raiseSites();
+  const landmarks = sites.flatMap(site => site.buildings);
+  const cleared = createClearing([...siteRings(sites), ...openSquares().map(({ring}) => ring)]);
+  // Most starts never ask for a tile, so the drawings wait for the first one.
+  let tiles: ReturnType<typeof createTiles> | null = null;
+  const tile: City['tile'] = (set, z, x, y) => {
+    tiles ??= createTiles({drawings: drawCity(plan, places), blocks: plan.blocks, landmarks, cleared});
+    return tiles(set, z, x, y);
+  };
 
   const collection = (features: Feature[]): FeatureCollection => ({type: 'FeatureCollection', features});
   const surface = (ring: Spot[], properties: Feature['properties']): Feature => ({
@@ -122,7 +132,7 @@ export function createCity(): City {
     mapFile,
     tile,
     serviceAreas: () => collection([surface(border, {name: 'Пловдив'})]),
-    buildingOverrides: () => collection([]),
+    buildingOverrides: () => collection(landmarks.filter(({id}) => id === REBUILT).map(taller)),
     inServiceArea: point => served(spotOf(point)),
     search: register.search,
     reverse: register.reverse,
@@ -134,6 +144,12 @@ export function createCity(): City {
     roadAccess,
     route: roads.route,
   };
+}
+
+const REBUILT = 90_000_000; // the main station
+/** A survey that is newer than the tiles: the same building, higher by a storey. */
+function taller(building: Building): Feature {
+  return buildingFeature({...building, height: building.height + 3});
 }
 
 function describe(set: TileSet) {

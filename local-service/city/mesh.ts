@@ -56,10 +56,10 @@ const STUB = 75; // m; what is left over behind a junction
 /** One vertex for every place, so that lines which meet can be joined by identity. */
 function createPool() {
   const grid = new Grid<Spot>(50);
-  return (spot: Spot): Spot => {
+  return (spot: Spot, reach = SAME): Spot => {
     let best: Spot | null = null;
-    let nearest = SAME;
-    for (const known of grid.near(around(spot, SAME))) {
+    let nearest = reach;
+    for (const known of grid.near(around(spot, reach))) {
       const off = distance(known, spot);
       if (off < nearest) {
         best = known;
@@ -77,14 +77,14 @@ export function createMesh<T>(drawings: readonly Drawn<T>[]): Mesh<T> {
   const pool = createPool();
   const lines = drawings.map(drawn => ({
     drawn,
-    spots: (drawn.step ? smooth(drawn.path, drawn.step) : [...drawn.path]).map(pool),
+    spots: (drawn.step ? smooth(drawn.path, drawn.step) : [...drawn.path]).map(spot => pool(spot)),
   }));
   meetNeighbours(lines);
   const edges = cutAtCrossings(lines, pool);
   const stubs = findStubs(edges);
   return {
     lands: traceLands(edges.filter(edge => !edge.drawn.separate)),
-    roads: lines.flatMap(({drawn}) => joinRoad(drawn, edges, stubs)),
+    roads: joinRoads(edges, stubs),
   };
 }
 
@@ -121,7 +121,7 @@ function meetNeighbours<T>(lines: Line<T>[]) {
   }
 }
 
-function cutAtCrossings<T>(lines: Line<T>[], pool: (spot: Spot) => Spot): Edge<T>[] {
+function cutAtCrossings<T>(lines: Line<T>[], pool: (spot: Spot, reach?: number) => Spot): Edge<T>[] {
   const grid = new Grid<Edge<T> & {cuts: Spot[]}>(300);
   const segments: (Edge<T> & {cuts: Spot[]})[] = [];
   for (const {drawn, spots} of lines) {
@@ -136,7 +136,10 @@ function cutAtCrossings<T>(lines: Line<T>[], pool: (spot: Spot) => Spot): Edge<T
           const hit = crossing(segment.from, segment.to, other.from, other.to);
           if (!hit) continue;
           const way = minus(segment.to, segment.from);
-          const spot = pool(add(segment.from, scale(way, hit[0])));
+          const place = add(segment.from, scale(way, hit[0]));
+          const corner = [segment.from, segment.to, other.from, other.to].find(each => distance(each, place) < 2.5);
+          // Only what really lies there may stand for the crossing: a corner further off would bend both lines.
+          const spot = corner ?? pool(place, 1.5);
           segment.cuts.push(spot);
           other.cuts.push(spot);
         }
@@ -199,15 +202,16 @@ function findStubs<T>(edges: readonly Edge<T>[]): Set<Edge<T>> {
   return stubs;
 }
 
-function joinRoad<T>(drawn: Drawn<T>, edges: readonly Edge<T>[], stubs: Set<Edge<T>>): {road: T; line: Spot[]}[] {
-  const road = drawn.road;
-  if (!road) return [];
+/** Edges come in the order of their lines, so that neighbours in the list are neighbours on the road. */
+function joinRoads<T>(edges: readonly Edge<T>[], stubs: Set<Edge<T>>): {road: T; line: Spot[]}[] {
   const pieces: {road: T; line: Spot[]}[] = [];
-  for (const edge of edges) {
-    if (edge.drawn !== drawn || stubs.has(edge)) continue;
+  let before: Drawn<T> | null = null;
+  for (const {drawn, from, to} of edges.filter(edge => !stubs.has(edge))) {
+    if (!drawn.road) continue;
     const last = pieces.at(-1)?.line;
-    if (last?.at(-1) === edge.from) last.push(edge.to);
-    else pieces.push({road, line: [edge.from, edge.to]});
+    if (before === drawn && last?.at(-1) === from) last.push(to);
+    else pieces.push({road: drawn.road, line: [from, to]});
+    before = drawn;
   }
   return pieces;
 }

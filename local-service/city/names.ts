@@ -48,8 +48,11 @@ const LAST =
 
 /** Gives every street a name that nothing else in the same town bears. `townOf` tells the village of a spot. */
 export function giveNames(ways: readonly Way[], townOf: (spot: Spot) => string) {
-  const unnamed = ways.filter(way => !way.name && lineLength(way.line) > 75);
-  const middles = new Map(unnamed.map(way => [way, alongLine(way.line, lineLength(way.line) / 2).spot]));
+  const unnamed = ways
+    .filter(way => !way.name && way.kind !== 'path' && way.kind !== 'service')
+    .map(way => ({way, length: lineLength(way.line)}))
+    .filter(({length}) => length > 75)
+    .map(({way, length}) => ({way, length, middle: alongLine(way.line, length / 2).spot}));
   const taken = new Set(ways.map(way => `|${way.name}`));
 
   for (const row of KNOWN.split(/\||\n/)) {
@@ -58,8 +61,8 @@ export function giveNames(ways: readonly Way[], townOf: (spot: Spot) => string) 
     const spot = spotAt(Number(lng), Number(lat));
     let best: Way | null = null;
     let nearest = 350;
-    for (const [way, middle] of middles) {
-      const off = distance(middle, spot) - Math.min(120, lineLength(way.line) / 4);
+    for (const {way, length, middle} of unnamed) {
+      const off = distance(middle, spot) - Math.min(120, length / 4);
       if (way.name || off >= nearest) continue;
       nearest = off;
       best = way;
@@ -70,7 +73,7 @@ export function giveNames(ways: readonly Way[], townOf: (spot: Spot) => string) 
   }
 
   const pools = new Map<string, Generator<string>>();
-  for (const [way, middle] of [...middles].sort(([a], [b]) => lineLength(b.line) - lineLength(a.line))) {
+  for (const {way, middle} of unnamed.sort((a, b) => b.length - a.length)) {
     if (way.name) continue;
     const town = townOf(middle);
     const pool = pools.get(town) ?? poolFor(town);

@@ -31,7 +31,11 @@ export const minus = (a: Spot, b: Spot): Spot => [a[0] - b[0], a[1] - b[1]];
 export const scale = (a: Spot, factor: number): Spot => [a[0] * factor, a[1] * factor];
 export const dot = (a: Spot, b: Spot) => a[0] * b[0] + a[1] * b[1];
 export const cross = (a: Spot, b: Spot) => a[0] * b[1] - a[1] * b[0];
-export const distance = (a: Spot, b: Spot) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+export const distance = (a: Spot, b: Spot) => {
+  const x = a[0] - b[0];
+  const y = a[1] - b[1];
+  return Math.sqrt(x * x + y * y);
+};
 export const between = (a: Spot, b: Spot, share: number): Spot => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,

@@ -114,11 +114,11 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
   const placeResult = (place: Place): FoundPlace => {
     const foothold = roads.nearest(place.spot, 400);
     const walk = foothold ? roads.beside(foothold) : 0;
-    const address = addressAt(place.spot, true, 120) ?? place.name;
+    const address = addressAt(place.spot, true, 300);
     return {
       ...pointOf(place.spot),
       name: place.name,
-      address: `${place.name}, ${address}`,
+      address: address ? `${place.name}, ${address}` : place.name,
       source: 'osm',
       provenance: {coordinate_basis: 'object_centroid', source_url: sourceOf(place.id)},
       ...(place.wide && {confirm_dropoff_on_map: true}),
@@ -127,7 +127,7 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
         walk > 25 && {
           dropoff_access: {
             ...pointOf(foothold.spot),
-            address: addressAt(foothold.spot, true) ?? address,
+            address: addressAt(foothold.spot, true) ?? place.name,
             label: foothold.segment.way.name || 'Най-близката улица',
             walking_distance_m: Math.round(foothold.off * 1.25),
             entrance: pointOf(place.spot),
@@ -278,6 +278,6 @@ export function wordsOf(text: string): string[] {
         .replace(/x/g, 'ks')
         .replace(/kh/g, 'h')
         .replace(/ou/g, 'u')
-        .replace(/(.)\1+/g, '$1'),
+        .replace(/([a-z])\1+/g, '$1'),
     );
 }

@@ -164,8 +164,8 @@ export function createRoads(ways: readonly Way[]) {
 export type Roads = ReturnType<typeof createRoads>;
 
 function joinLargest(nodes: readonly Node[]) {
-  const back = new Map<Node, Node[]>();
-  for (const node of nodes) for (const {to} of node.links) back.set(to, [...(back.get(to) ?? []), node]);
+  const back = nodes.map((): Node[] => []);
+  for (const node of nodes) for (const {to} of node.links) back[to.index]?.push(node);
   const reach = (start: Node, onward: (node: Node) => Iterable<Node>) => {
     const seen = new Set([start]);
     const open = [start];
@@ -185,7 +185,7 @@ function joinLargest(nodes: readonly Node[]) {
     for (const node of ahead) tried.add(node);
     if (ahead.size < nodes.length / 2) continue;
     // One-way streets: only what can be reached and left again counts.
-    const behind = reach(start, node => back.get(node) ?? []);
+    const behind = reach(start, node => back[node.index] ?? []);
     for (const node of ahead) node.joined = behind.has(node);
     if (behind.size > nodes.length / 2) return;
   }

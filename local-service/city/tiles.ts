@@ -4,7 +4,7 @@ import type {Feature, Geometry, Position} from 'geojson';
 import {type Building, buildBlock} from './buildings.ts';
 import type {Drawing, Properties} from './cartography.ts';
 import {landBox} from './mesh.ts';
-import {area, type Box, Grid, overlap, positionOf, type Spot, spotAt} from './plane.ts';
+import {area, type Box, boxOf, Grid, overlap, positionOf, type Spot, spotAt} from './plane.ts';
 import type {Block} from './streets.ts';
 
 export type TileSet = 'basemap' | 'regional';
@@ -30,8 +30,16 @@ function geometryOf({shape, spots}: Drawing): Geometry {
   return shape === 'line' ? {type: 'LineString', coordinates: line} : {type: 'Point', coordinates: position};
 }
 
+interface TileOptions {
+  drawings: readonly Drawing[];
+  blocks: readonly Block[];
+  landmarks: readonly Building[];
+  /** True where something else stands than the generated houses. */
+  cleared: (ring: readonly Spot[]) => boolean;
+}
+
 /** Vector tiles, made when somebody first asks for them. */
-export function createTiles(drawings: readonly Drawing[], blocks: readonly Block[]) {
+export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions) {
   const drawn = new Grid<Drawing>(1500);
   const wide: Drawing[] = [];
   for (const drawing of drawings) {
@@ -42,6 +50,8 @@ export function createTiles(drawings: readonly Drawing[], blocks: readonly Block
   }
   const land = new Grid<Block>(1000);
   for (const block of blocks) land.put(landBox(block.land), block);
+
+  const known = landmarks.map(building => ({feature: buildingFeature(building), box: boxOf(building.parts.flat(2))}));
 
   const features = new WeakMap<Drawing, Feature>();
   const featureOf = (drawing: Drawing): Feature => {
@@ -58,7 +68,8 @@ export function createTiles(drawings: readonly Drawing[], blocks: readonly Block
   const buildingsOf = (block: Block): Feature[] => {
     let list = built.get(block);
     if (!list) {
-      list = buildBlock(block).map(buildingFeature);
+      const standing = buildBlock(block).filter(({parts}) => !parts.some(([ring = []]) => cleared(ring)));
+      list = standing.map(buildingFeature);
       built.set(block, list);
     }
     return list;
@@ -82,6 +93,7 @@ export function createTiles(drawings: readonly Drawing[], blocks: readonly Block
       if (drawing.properties['name']) put('transportation_name', featureOf(drawing));
     }
     if (z >= 12) {
+      for (const landmark of known) if (overlap(landmark.box, box)) put('building', landmark.feature);
       for (const block of land.near(box))
         if (overlap(landBox(block.land), box))
           for (const feature of buildingsOf(block)) if (z > 12 || showsFromAfar(feature)) put('building', feature);
@@ -94,8 +106,8 @@ export function createTiles(drawings: readonly Drawing[], blocks: readonly Block
     const count = 2 ** z;
     if (z < 10 || z > 14 || ![x, y].every(value => Number.isInteger(value) && value >= 0 && value < count)) return null;
     const key = `${set}/${z}/${x}/${y}`;
-    const known = kept.get(key);
-    if (known) return known;
+    const ready = kept.get(key);
+    if (ready) return ready;
 
     const options = {extent: EXTENT, buffer: BUFFER, clip: true, tolerance: z > 12 ? 0 : 5, maxZoom: 14};
     const entries = [...layers(set, z, tileBox(z, x, y))].flatMap(([layer, list]) => {
@@ -121,7 +133,7 @@ export function createTiles(drawings: readonly Drawing[], blocks: readonly Block
 /** Large or tall enough to be seen over the whole city. */
 const showsFromAfar = ({properties}: Feature) => properties?.['city_overview'] === true;
 
-function buildingFeature({id, parts, height, from}: Building): Feature {
+export function buildingFeature({id, source, part, parts, height, from}: Building): Feature {
   const size = parts.reduce((sum, [ring = []]) => sum + Math.abs(area(ring)), 0);
   const properties: Properties = {
     feature_kind: 'building',
@@ -129,11 +141,15 @@ function buildingFeature({id, parts, height, from}: Building): Feature {
     render_min_height: from,
     hide_3d: false,
     city_overview: size > 420 || height > 20,
-    source_feature_id: `way:${id}`,
-    source_geometry_part: 0,
+    source_feature_id: `way:${source}`,
+    source_geometry_part: part,
   };
   const [only = []] = parts;
-  return {type: 'Feature', id, properties, geometry: {type: 'Polygon', coordinates: areaOf(only)}};
+  const geometry: Geometry =
+    parts.length > 1
+      ? {type: 'MultiPolygon', coordinates: parts.map(areaOf)}
+      : {type: 'Polygon', coordinates: areaOf(only)};
+  return {type: 'Feature', id, properties, geometry};
 }
 
 function tileBox(z: number, x: number, y: number): Box {

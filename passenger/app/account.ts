@@ -1,4 +1,6 @@
 import type {UserRecord} from '../../shared/records.ts';
+import {element} from './library.ts';
+import {shell} from './state.ts';
 
 export function openProfile(): void {}
 
@@ -7,7 +9,10 @@ export function openWallet(): void {}
 export function openHistory(): void {}
 
 /** Writes the passenger's name into the drawer's heading. */
-export function paintMenuName(_user?: UserRecord | null): void {}
+export function paintMenuName(user: UserRecord | null = shell.api.user): void {
+  const {first_name: first, last_name: last} = user ?? {};
+  element('menu-name').textContent = first ? [first, last].filter(Boolean).join(' ') : 'Профил';
+}
 
 /** The controls of the account pages and of the drawer's entries. */
 export function bindAccount(): void {}

@@ -15,7 +15,7 @@ vi.mock('./map-host.ts', {spy: true});
 vi.mock('./quote.ts', {spy: true});
 
 const ride = (change: Partial<RideRecord> = {}) =>
-  ({id: '7', status: 'assigned', scheduled_pending: false, times: {}, ...change}) as RideRecord;
+  ({id: '7', status: 'assigned', scheduled_pending: false, dropoff: {}, times: {}, ...change}) as RideRecord;
 
 /** A server whose answer about the live ride comes when the test lets it. */
 function heldServer() {
@@ -56,6 +56,7 @@ beforeEach(() => {
   });
   vi.mocked(loadRecents).mockResolvedValue();
   vi.mocked(renderRide).mockImplementation(() => {});
+  vi.mocked(requestInitialPickup).mockImplementation(() => {});
   Object.assign(shell, {currentRide: null, sessionInvalidated: false, ws: null, historyCache: []});
   shell.scheduledRides.clear();
   sockets.length = 0;

@@ -1,26 +1,104 @@
-import type {BookingPoint, LatLng, RideRecord} from '../../shared/records.ts';
-import {show} from './library.ts';
-import {passengerSession, shell} from './state.ts';
+import type {BookingPoint, LatLng, NearbyAnswer} from '../../shared/records.ts';
+import {paintMenuName} from './account.ts';
+import {bindHomePlaces, loadRecents, loadSavedPlaces} from './home-places.ts';
+import {element, isVisible, show} from './library.ts';
+import {clearLayers, mapFor, paintPassengerGps} from './map-host.ts';
+import {motion} from './neighbours.ts';
+import {requestInitialPickup} from './pickup.ts';
+import {bindPlanned, renderSchedBanner} from './planned.ts';
+import {isLive} from './ride-record.ts';
+import {renderRide} from './ride-status.ts';
+import {afterHop} from './screens.ts';
+import {openDest} from './search.ts';
+import {booking, passengerSession, shell} from './state.ts';
+
+export {
+  editFavorite,
+  loadRecents,
+  loadSavedPlaces,
+  recentAddressButton,
+  recentAddressPoints,
+  renderHomeRecents,
+  savedPlaceAt,
+  saveFavorite,
+} from './home-places.ts';
+
+const PICKUP_ZOOM = 16.2;
+const COUNT_AGAIN = 10_000; // ms
+const FRAME_LIMIT = 300; // ms; the receipt does not wait longer for the map beneath it
 
 /** Shows home, or the live ride when there is one. */
-export async function goHome(_options: {refreshRecents?: boolean; preserveCamera?: boolean} = {}): Promise<void> {
+export async function goHome({refreshRecents = true, preserveCamera = false} = {}): Promise<void> {
+  booking.stopAddressEditor = null;
+  if (shell.currentRide && isLive(shell.currentRide)) {
+    renderRide(shell.currentRide);
+    return;
+  }
+  const mapBeneath = prepareHomeUnderReceipt();
+  if (mapBeneath !== true && !(await mapBeneath)) return;
+
   show('s-home');
+  const swap = motion()?.swapPending?.();
+  if (swap) {
+    await swap;
+    if (!isVisible('s-home')) return;
+  }
+
+  element('home-greeting').textContent = '';
+  renderHomePickup();
+  renderSchedBanner();
+
+  const host = mapFor('map');
+  clearLayers(host);
+  host?.map.setMode('explore');
+  paintPassengerGps('s-home');
+
+  const {pickup} = booking;
+  if (!pickup) requestInitialPickup();
+  else if (!preserveCamera) {
+    afterHop(() => {
+      if (!isVisible('s-home') || booking.pickup !== pickup) return;
+      void host?.map.setCenter([pickup.lat, pickup.lng], PICKUP_ZOOM, {offset: homeFocus()});
+    });
+  }
+  refreshNearby(pickup);
+  if (refreshRecents) void loadRecents();
+  void loadSavedPlaces();
 }
 
-export function renderHomePickup(): void {}
+/**
+ * The finish screen sinks away over the map, so the map must show the present city before it does. False when the
+ * passenger has left the finish screen another way meanwhile.
+ */
+export function prepareHomeUnderReceipt(): true | Promise<boolean> {
+  const root = element('mobility-map-root');
+  const map = shell.passengerMap;
+  const sinks = map && root.hidden && isVisible('s-rate') && motion()?.pushAllowed?.('s-rate', 's-home');
+  if (!sinks) return true;
 
-export function refreshNearby(_center?: LatLng | null): void {}
-
-/** Loads the rides for the recent addresses; settles when they have loaded or failed. */
-export async function loadRecents(): Promise<void> {
-  const current = passengerSession();
-  const rides = await shell.api.get<RideRecord[]>('/api/rides').catch(() => null);
-  if (current() && rides) shell.historyCache = rides;
+  root.style.visibility = 'hidden';
+  root.hidden = false;
+  map.resize();
+  const drawn = map.whenRendered().catch(() => undefined);
+  const late = new Promise(resolve => setTimeout(resolve, FRAME_LIMIT));
+  return Promise.race([drawn, late]).then(() => {
+    if (isVisible('s-rate')) return true;
+    if (root.style.visibility === 'hidden') {
+      root.hidden = true;
+      root.style.removeProperty('visibility');
+    }
+    return false;
+  });
 }
 
-export function renderHomeRecents(): void {}
-
-export async function loadSavedPlaces(): Promise<void> {}
+/** Puts a place into the middle of what the dock leaves free of the map: pixels from the middle of the window. */
+export function homeFocus(): [x: number, y: number] {
+  const dock = element('passenger-booking-dock').getBoundingClientRect();
+  if (dock.height === 0) return [0, 0];
+  if (window.matchMedia('(orientation: landscape)').matches) return [Math.round(dock.right / 2), 0];
+  const covered = Math.min(window.innerHeight - dock.top, window.innerHeight * 0.6);
+  return [0, -Math.round(covered / 2)];
+}
 
 /** How a point is called on every booking screen. */
 export function bookingPlace(point: Partial<BookingPoint> | null | undefined, fallback: string): string {
@@ -28,26 +106,76 @@ export function bookingPlace(point: Partial<BookingPoint> | null | undefined, fa
   return !address || address.startsWith('Избрана точка:') ? fallback : address;
 }
 
-export function recentAddressPoints(
-  _target: 'pickup' | 'dropoff',
-  _options: {skipSaved?: boolean} = {},
-): BookingPoint[] {
-  return [];
+export function renderHomePickup(): void {
+  const caption = element('home-pickup-caption');
+  const label = element('home-pickup-label');
+  caption.hidden = !booking.pickup;
+  if (!booking.pickup) {
+    const searching = booking.pickupLocationOperation?.initial;
+    label.textContent = searching ? 'Търсим местоположението ти…' : 'Избери място на вземане';
+    return;
+  }
+  const address = bookingPlace(booking.pickup, 'Избрано място за вземане');
+  const [, near] = /^(?:Близо|Точка) до (.+)$/.exec(address) ?? [];
+  caption.textContent = near ? 'Вземане близо до' : 'Вземане от';
+  label.textContent = near ?? address;
 }
 
-export function recentAddressButton(_point: BookingPoint, _index: number, _search = false): string {
-  return '';
+// Free cars
+
+let nearbyTimer: ReturnType<typeof setTimeout> | undefined;
+let nearbyRevision = 0;
+
+/** Counts the free cars around a place, by default where the map looks, and again for as long as home is shown. */
+export function refreshNearby(center?: LatLng | null): void {
+  void countCars(center ?? shell.passengerMap?.getCenter());
 }
 
-export function savedPlaceAt(_point: BookingPoint): boolean {
-  return false;
+async function countCars(center: LatLng | undefined): Promise<void> {
+  clearTimeout(nearbyTimer);
+  const arriving = motion()?.pendingScreen?.() === 's-home';
+  if (!center || (!isVisible('s-home') && !arriving)) return;
+
+  const revision = ++nearbyRevision;
+  const session = passengerSession();
+  const query = new URLSearchParams({lat: String(center.lat), lng: String(center.lng), view: 'availability'});
+  let cars: number | null;
+  try {
+    cars = carsIn(await shell.api.get<NearbyAnswer | unknown[]>(`/api/nearby?${query}`));
+  } catch {
+    cars = null;
+  }
+  if (revision !== nearbyRevision || !session() || !isVisible('s-home')) return;
+
+  paintCars(cars);
+  nearbyTimer = setTimeout(refreshNearby, COUNT_AGAIN);
 }
 
-export function editFavorite(_type: 'home' | 'work'): void {}
-
-/** False when the place could not be saved; the editor that asked stays open then. */
-export async function saveFavorite(_point: BookingPoint): Promise<boolean> {
-  return false;
+/** A server of the previous release answers with the cars themselves. */
+function carsIn(answer: NearbyAnswer | unknown[] | null): number {
+  if (Array.isArray(answer)) return answer.length;
+  const count = answer?.count;
+  return Number.isSafeInteger(count) && Number(count) > 0 ? Number(count) : 0;
 }
 
-export function bindHome(): void {}
+/** Null when the fleet could not be asked. */
+function paintCars(cars: number | null): void {
+  const line = element('home-cars-chip');
+  let text = cars === 1 ? '1 свободна кола наблизо' : `${cars} свободни коли наблизо`;
+  if (cars === null) text = 'Няма връзка с автопарка';
+  if (cars === 0) text = '';
+  if (line.textContent !== text) line.textContent = text; // it is read out at every change
+  line.hidden = cars === 0;
+  line.dataset['state'] = cars === null ? 'error' : cars > 0 ? 'available' : 'empty';
+}
+
+export function bindHome(): void {
+  bindHomePlaces();
+  bindPlanned();
+  element('btn-where').addEventListener('click', () => openDest());
+  element('btn-home-pickup').addEventListener('click', () => openDest('pickup'));
+  element('btn-menu').addEventListener('click', () => {
+    paintMenuName();
+    show('s-menu');
+  });
+}

@@ -186,7 +186,7 @@ export interface MapSceneOptions {
   onDisplayMode?: (mode: DisplayMode, flags?: {fallback?: boolean}) => void;
   onSatelliteChange?: (enabled: boolean, label?: string) => void;
   onEnvironment?: (development: boolean) => void;
-  onPerformance?: (sample: FrameSample) => void;
+  onPerformance?: (sample: FrameSample & {quality: QualityTier}) => void;
 }
 
 /** Payloads of the events that a map emits to `on`. The flat map leaves out what it does not know. */
@@ -282,7 +282,12 @@ export interface MapReadings {
 }
 
 /** `MapScene` and its ride specialisation as the loader and the rider's position see them. */
-export interface LoadedScene extends MapOperations, MapReadings, Partial<RideOperations>, Partial<DepartureHandoff> {
+export interface LoadedScene
+  extends Omit<MapOperations, 'setSatellite'>,
+    Partial<Pick<MapOperations, 'setSatellite'>>,
+    MapReadings,
+    Partial<RideOperations>,
+    Partial<DepartureHandoff> {
   ready: Promise<unknown>;
   vehicleScreenPoint?(): ScreenPoint | null;
 }

@@ -1,0 +1,265 @@
+import {PASSENGER_DAYLIGHT_VISIBILITY_MAX, plovdivDaylightVisibilityWeight} from '../daylight-weight.ts';
+import {applyPassengerExplorationCartography} from '../exploration-cartography.ts';
+import {applyOperationalMapAppearance} from '../flat-map-legibility.ts';
+import {type DetailTransition, PASSENGER_CITY_DETAIL_PREP_ZOOM, passengerDetailTransition} from '../scene-detail.ts';
+import {passengerThemeTransition, type ThemeTransition} from '../theme-transition.ts';
+import type {RendererMap, Theme} from '../types.ts';
+import {localeText} from './map-marks.ts';
+import type {MapScene} from './map-scene.ts';
+import {reduced} from './motion.ts';
+
+const DAYLIGHT = {checked: 60_000, blend: 2400}; // ms
+
+/**
+ * Keeps a passenger map's look in step with theme, daylight and view. It runs on every drawn frame, so everything that
+ * it writes is remembered: a still map must find nothing to do and become idle.
+ */
+export class SceneAppearance {
+  readonly #scene: MapScene;
+  theme: Theme;
+  /** 0 dark to 1 light, as every layer gets it. Daylight never enters it. */
+  weight = 0;
+  /** Of the renderer's map; a new one starts unprepared. */
+  detail: DetailTransition = closeCityClock();
+  /** Rises with every change of the renderer's style. */
+  styleRevision = 0;
+  assistanceRouteActive = false;
+
+  readonly #theme: ThemeTransition;
+  readonly #daylight: ThemeTransition;
+  #nextDaylight = 0;
+  #daylightTimer: ReturnType<typeof setTimeout> | undefined;
+  #routeKey = Number.NaN;
+  #detailKey = '';
+  #leanKey = '';
+
+  constructor(scene: MapScene) {
+    this.#scene = scene;
+    this.theme = asTheme(scene.options.theme ?? document.documentElement.dataset['theme'] ?? 'dark');
+    this.#theme = passengerThemeTransition(this.theme);
+    this.#daylight = passengerThemeTransition(plovdivDaylightVisibilityWeight(), {durationMs: DAYLIGHT.blend});
+    this.update();
+  }
+
+  /** Advances the clocks; answers the weight of the theme. */
+  update(now = performance.now()): number {
+    const scene = this.#scene;
+    if (!scene.passenger) return 0;
+    if (now >= this.#nextDaylight) {
+      this.#daylight.set(plovdivDaylightVisibilityWeight(), now, reduced() || !scene.loaded);
+      this.#nextDaylight = now + DAYLIGHT.checked;
+    }
+    this.weight = this.#theme.update(now);
+    this.#daylight.update(now);
+    if (this.#daylightTimer === undefined && scene.loaded && scene.isVisible()) {
+      this.#daylightTimer = setTimeout(() => {
+        this.#daylightTimer = undefined;
+        if (scene.destroyed || !scene.isVisible()) return;
+        this.#nextDaylight = 0;
+        this.update();
+        scene.map?.triggerRepaint();
+      }, DAYLIGHT.checked);
+    }
+    return this.weight;
+  }
+
+  /** The light theme counts as full day; in the dark one the lamps follow the sun. */
+  lampDaylight(): number {
+    return Math.max(this.weight, this.#daylight.weight / PASSENGER_DAYLIGHT_VISIBILITY_MAX);
+  }
+
+  setTheme(theme: unknown): void {
+    const scene = this.#scene;
+    if (scene.destroyed) return;
+    this.theme = asTheme(theme);
+    if (!scene.passenger) {
+      if (scene.map && scene.loaded) {
+        const flat = scene.displayMode === '2d';
+        applyOperationalMapAppearance(scene.map, {flat, themeWeight: this.theme === 'light' ? 1 : 0});
+      }
+      return;
+    }
+    if (scene.flatMap) scene.route.updateFlatPassengerRoute();
+    this.#theme.set(this.theme, performance.now(), reduced() || !scene.loaded || !scene.isVisible());
+    if (!scene.loaded) return;
+    this.sync();
+    scene.map?.triggerRepaint();
+  }
+
+  // ── On every frame ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  sync(now = performance.now()): void {
+    const {map, loaded, passenger, rendering, route} = this.#scene;
+    if (!passenger || !loaded || !map) return;
+    const weight = this.update(now);
+    const routeKey = Math.round(weight * 64);
+    if (routeKey !== this.#routeKey) {
+      this.#routeKey = routeKey;
+      route.applyRouteMaterial({themeOnly: true, themeWeight: weight});
+    }
+    if (rendering.lean && !rendering.explicitDetail()) this.#syncLean(map, now);
+    else this.#syncCity(map, now);
+  }
+
+  /** Applies everything again, as after a change of tier or mode. */
+  resync(): void {
+    this.#detailKey = '';
+    this.#leanKey = '';
+    this.sync();
+  }
+
+  /** The next frame hands the layers their tiers again. */
+  forgetDetail(): void {
+    this.#detailKey = '';
+  }
+
+  #syncCity(map: RendererMap, now: number): void {
+    const scene = this.#scene;
+    const {layers, rendering, camera, options, driver} = scene;
+    const zoom = map.getZoom();
+    const spatial = scene.canRenderCloseCity();
+    const prepare = spatial && zoom >= PASSENGER_CITY_DETAIL_PREP_ZOOM;
+    if (prepare) {
+      if (layers.closeCityMap === map) layers.addEnvironment();
+      else if (scene.geography.painted) layers.addCloseCity();
+    }
+    const ready = prepare && !this.detail.prepared && this.#isCloseCityReady();
+    const weight = this.detail.update(zoom, spatial ? '3d' : '2d', ready, now);
+    const detailed = spatial && (prepare || weight > 0);
+
+    applyPassengerExplorationCartography(map, {
+      displayMode: scene.displayMode,
+      zoom,
+      follow: camera.follow && !driver,
+      themeWeight: this.weight,
+      booking: options.bookingMap === true,
+      operationalDriver: driver,
+      spatialEnabled: rendering.nativeSpatialEnabled(),
+      styleRevision: this.styleRevision,
+      satellite: false,
+    });
+    layers.buildingShadows?.setDetailWeight?.(weight, now);
+    if (scene.development) this.#writeDevelopment(detailed, weight);
+    this.#keepMoving(map, this.detail.moving);
+
+    const key = `${detailed}/${scene.displayMode}/${scene.quality}`;
+    if (key === this.#detailKey) return;
+    this.#detailKey = key;
+    layers.setCloseCityQuality(detailed ? scene.quality : 'low');
+    layers.buildingShadows?.setEnabled?.(detailed);
+    if (layers.bridgeRoads) scene.route.invalidateRouteGeometry();
+  }
+
+  /** At night the renderer's own volumes carry calibrated light already, so the close city need not wait. */
+  #isCloseCityReady(): boolean {
+    const {geography, layers} = this.#scene;
+    if (this.theme === 'dark' && geography.painted) return true;
+    const {buildingMaterials, buildingShadows, surfaceCoat} = layers;
+    return Boolean(
+      buildingMaterials?.isPrepared?.() &&
+        buildingShadows?.isPrepared?.() &&
+        (!surfaceCoat || surfaceCoat.isPrepared?.()),
+    );
+  }
+
+  /** A weak driver's device draws the renderer's own city alone. */
+  #syncLean(map: RendererMap, now: number): void {
+    const {layers, rendering, displayMode, route, development, element} = this.#scene;
+    const zoom = map.getZoom();
+    const spatialEnabled = rendering.nativeSpatialEnabled();
+    const bands = [zoom < 13.5, zoom >= 14, zoom >= 15.2, zoom < 17.2];
+    const key = [displayMode, spatialEnabled, ...bands, Math.round(this.weight * 256)].join('/');
+    if (key !== this.#leanKey) {
+      this.#leanKey = key;
+      applyPassengerExplorationCartography(map, {
+        displayMode,
+        zoom,
+        follow: false,
+        themeWeight: this.weight,
+        spatialEnabled,
+        operationalDriver: true,
+      });
+      this.detail.update(zoom, '2d', false, now);
+      this.#detailKey = '';
+      layers.setCloseCityQuality('low');
+      layers.buildingShadows?.setDetailWeight?.(0, now);
+      layers.buildingShadows?.setEnabled?.(false);
+      if (layers.bridgeRoads) route.invalidateRouteGeometry();
+      if (development && element) element.dataset['cityDetail'] = displayMode === '2d' ? 'flat' : 'native-overview';
+    }
+    this.#keepMoving(map, false);
+  }
+
+  /** Only a clock that runs asks for another frame. */
+  #keepMoving(map: RendererMap, detailMoving: boolean): void {
+    const moving = detailMoving || this.#theme.moving || this.#daylight.moving;
+    if (moving && this.#scene.isVisible()) map.triggerRepaint();
+  }
+
+  #writeDevelopment(detailed: boolean, weight: number): void {
+    const {element, displayMode, layers, resourceBudget, resourceProfile} = this.#scene;
+    if (!element) return;
+    const native = displayMode === '2d' ? 'flat' : 'native-overview';
+    const close = weight === 1 ? 'street' : 'transition';
+    const memory = resourceBudget.stats();
+    const four = (value: number) => value.toFixed(4);
+    write(element, {
+      cityDetail: detailed ? close : native,
+      cityDetailWeight: four(weight),
+      cityBuildingWeight: four(weight),
+      cityShadowWeight: four(weight),
+      cityGroundWeight: four(layers.surfaceCoat ? weight : 0),
+      cityDetailTarget: four(this.detail.target),
+      cityDetailReady: String(this.detail.prepared),
+      cityDetailPrepared: String(this.detail.prepared),
+      sceneTheme: this.theme,
+      sceneThemeWeight: four(this.#theme.weight),
+      sceneAppearanceWeight: four(this.weight),
+      sceneDaylightWeight: four(this.#daylight.weight),
+      coldCacheLimitBytes: String(memory.coldLimitBytes),
+      coldCacheCommittedBytes: String(memory.committedColdBytes),
+      coldCacheEstimatedBytes: String(memory.retainedColdEstimatedBytes),
+      protectedResourceEstimatedBytes: String(memory.protectedEstimatedBytes),
+      coldCacheEvictions: String(memory.evictions),
+      resourceBudgetProfile: resourceProfile.profile,
+    });
+  }
+
+  // ── Other changes ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  applyLocale(): void {
+    const {destroyed, map, content} = this.#scene;
+    if (destroyed) return;
+    map?.getCanvas().setAttribute('aria-label', localeText('Карта на Пловдив'));
+    content.translate();
+  }
+
+  /** Another route is shown in the journey's place. */
+  setAssistanceRouteActive(active: boolean): void {
+    this.assistanceRouteActive = active;
+    this.#scene.route.setHidden(active);
+    this.#scene.map?.triggerRepaint();
+  }
+
+  /** The renderer has a new map. */
+  enterMap(): void {
+    this.detail = closeCityClock();
+    this.#routeKey = Number.NaN;
+    this.#detailKey = '';
+    this.#leanKey = '';
+  }
+
+  suspend(): void {
+    clearTimeout(this.#daylightTimer);
+    this.#daylightTimer = undefined;
+  }
+}
+
+const closeCityClock = () => passengerDetailTransition({trackZoomOut: true});
+const asTheme = (theme: unknown): Theme => (theme === 'light' ? 'light' : 'dark');
+
+function write(element: HTMLElement, values: Record<string, string>): void {
+  for (const [name, value] of Object.entries(values)) {
+    if (element.dataset[name] !== value) element.dataset[name] = value;
+  }
+}

@@ -1,0 +1,166 @@
+import type {Feature, FeatureCollection, LineString} from 'geojson';
+import type {CustomLayerInterface} from 'maplibre-gl';
+import type {
+  LngLat,
+  MapMode,
+  MapRequest,
+  RendererMap,
+  SceneLayer,
+  SceneLayerOptions,
+  SceneSurface,
+  ScreenPoint,
+  VehiclePose,
+} from '../types.ts';
+
+/** The road as an animated ribbon; it also draws the route once from the car to its end. */
+export interface RouteMotionLayer extends SceneLayer {
+  ready(): boolean;
+  /** Rebuilds only for a list other than the last one. `getPartitions` answers the stretches on bridge decks. */
+  setRoute(route: readonly LngLat[], mode: MapMode, getPartitions: () => unknown): void;
+  setPose(pose: VehiclePose | null): void;
+  /** False when it shows the whole route at once instead. `onEnd` runs once, after the last frame of the reveal. */
+  reveal(options: {
+    durationMs: number;
+    mode: 'draw' | 'fade' | 'none';
+    comet?: boolean;
+    curve?: (progress: number) => number;
+    onEnd?: () => void;
+  }): boolean;
+  hold(): void;
+  endReveal(): void;
+  revealing(): boolean;
+  invalidateGeometry(): void;
+}
+
+export interface CityCarsLayer extends SceneLayer {
+  ready(): boolean;
+  setFleet(vehicles: readonly {lat: number; lng: number; heading?: number}[]): void;
+}
+
+/** The detailed car. */
+export interface VehicleLayer extends SceneLayer {
+  /** Middle of the drawn car in the container, or null before its first draw. */
+  screenPoint(width: number, height: number): ScreenPoint | null;
+}
+
+/** Bridges and tunnels. */
+export interface RoadStructureSurface extends SceneSurface {
+  /** The route without its stretches on bridge decks. */
+  groundRoute(route: readonly LngLat[]): Feature<LineString>;
+  motionRuns(route: readonly LngLat[]): unknown;
+  motionWeight(): number;
+  setRoute(remaining: readonly LngLat[], mode: MapMode): void;
+  visualPoseAt?(pose: VehiclePose): {altitude: number; gradePitch: number} | null;
+  altitudeAt(pose: VehiclePose): number;
+}
+
+type Take<Names extends keyof SceneLayerOptions> = Pick<SceneLayerOptions, Names>;
+
+export type SurfaceCoatOptions = Take<
+  | 'quality'
+  | 'getThemeWeight'
+  | 'getDetailWeight'
+  | 'isVisible'
+  | 'isInteracting'
+  | 'resourceBudget'
+  | 'onStats'
+  | 'roadRelief'
+  | 'deferPreparation'
+  | 'regionalCoverage'
+  | 'nativeStreets'
+>;
+
+export type BuildingMaterialOptions = Take<
+  | 'quality'
+  | 'getThemeWeight'
+  | 'getDetailWeight'
+  | 'isVisible'
+  | 'isInteracting'
+  | 'resourceBudget'
+  | 'resourceProfile'
+  | 'onStats'
+  | 'smoothStreaming'
+  | 'passengerDaylight'
+  | 'surfaceDepth'
+  | 'ownsNativeOpacity'
+>;
+
+export type ShadowOptions = Take<
+  'getDetailWeight' | 'getThemeWeight' | 'isInteracting' | 'resourceBudget' | 'resourceProfile'
+>;
+
+export type EnvironmentOptions = Take<'quality' | 'isVisible' | 'onStats' | 'renderer' | 'furnitureLayers'> &
+  Partial<Take<'getDetailWeight' | 'getThemeWeight' | 'sourceId' | 'prepareData'>>;
+
+/**
+ * What draws the city beyond the renderer's own layers. Every member may be absent: the map then keeps the native
+ * picture of that part. Factories are called once for each renderer map.
+ */
+export interface CityParts {
+  routeMotion?(
+    options: Take<'getThemeWeight' | 'getDeckWeight' | 'highQuality' | 'isVisible' | 'onFailure'>,
+  ): RouteMotionLayer;
+  atmosphere?(
+    options: Take<'rendererPass' | 'getThemeWeight' | 'screenGrade' | 'vignette' | 'fieldOfView'>,
+  ): SceneLayer;
+  surfaceCoat?(options: SurfaceCoatOptions): SceneLayer;
+  buildingMaterials?(options: BuildingMaterialOptions): SceneLayer;
+  cityCars?(
+    options: Take<
+      'spatial' | 'isVisible' | 'assignedPose' | 'assignedScale' | 'getThemeWeight' | 'getQuality' | 'assignedModel'
+    >,
+  ): CityCarsLayer;
+  buildingOverrides?(map: RendererMap, request: MapRequest, isVisible: () => boolean): SceneSurface;
+  buildingShadows?(
+    map: RendererMap,
+    isVisible: () => boolean,
+    onStats: SceneLayerOptions['onStats'],
+    options: ShadowOptions,
+  ): SceneSurface;
+  roadStructures?(
+    map: RendererMap,
+    request: MapRequest,
+    url: string,
+    options: Take<
+      | 'quality'
+      | 'isVisible'
+      | 'isRouteVisible'
+      | 'getDetailWeight'
+      | 'getThemeWeight'
+      | 'onStats'
+      | 'onRouteMaskChange'
+    >,
+  ): RoadStructureSurface;
+  environment?(map: RendererMap, request: MapRequest, url: string, options: EnvironmentOptions): SceneSurface;
+  /** Keep of a canopy file what is drawn. */
+  canopyDisplay?(data: FeatureCollection): FeatureCollection;
+  environmentDisplay?(data: FeatureCollection): FeatureCollection;
+  /** The detailed car's own module, loaded when a close 3D view first needs it. */
+  loadVehicle?(): Promise<VehicleModule>;
+}
+
+export interface VehicleLayerOptions {
+  appearance: string | undefined;
+  modelUrl: string | null;
+  ownVehicle: boolean;
+  captureProjection(): boolean;
+  onScreenProjection(projection: unknown): void;
+  getThemeWeight(): number;
+  getLampDaylight(): number;
+  getRidePresentation(): unknown;
+  displayScale: number | (() => number);
+  minimumDisplayZoom: number;
+  development: boolean;
+}
+
+export interface VehicleModule {
+  vehicleLayer(
+    getPose: () => VehiclePose | null,
+    onFailure: (error: unknown) => void,
+    onReady: () => void,
+    options: VehicleLayerOptions,
+  ): VehicleLayer & CustomLayerInterface;
+}
+
+/** The parts that this release draws. */
+export const CITY_PARTS: CityParts = {};

@@ -1,0 +1,299 @@
+import {PASSENGER_FIELD_OF_VIEW} from '../camera.ts';
+import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../scene-detail.ts';
+import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style.ts';
+import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
+import type {CityCarsLayer, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
+import {empty, line} from './map-marks.ts';
+import type {MapScene} from './map-scene.ts';
+import {statistics} from './statistics.ts';
+
+const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
+
+/**
+ * The layers and surfaces that the scene puts over the style. Each group is added once to a renderer map, and everything
+ * that a part wants to know is asked of the scene at the moment it matters.
+ */
+export class SceneLayers {
+  readonly #scene: MapScene;
+  routeMotion: RouteMotionLayer | null = null;
+  cityCars: CityCarsLayer | null = null;
+  surfaceCoat: SceneLayer | null = null;
+  buildingMaterials: SceneLayer | null = null;
+  buildingOverrides: SceneSurface | null = null;
+  buildingShadows: SceneSurface | null = null;
+  bridgeRoads: RoadStructureSurface | null = null;
+  canopy: SceneSurface | null = null;
+  environment: SceneSurface | null = null;
+  /** The map that has the close city. */
+  closeCityMap: RendererMap | null = null;
+  #environmentMap: RendererMap | null = null;
+  #carMap: RendererMap | null = null;
+
+  constructor(scene: MapScene) {
+    this.#scene = scene;
+  }
+
+  // What parts ask of the scene.
+  readonly #getThemeWeight = () => this.#scene.look.weight;
+  readonly #getDetailWeight = () => this.#scene.look.detail.weight;
+  readonly #isVisible = () => this.#scene.isVisible();
+  readonly #isInteracting = () => this.#scene.gestures.active;
+
+  /** Once for each renderer map, as soon as its style is there. */
+  addBase(map: RendererMap): void {
+    const scene = this.#scene;
+    const {parts, passenger, rendering, look, content, car} = scene;
+    look.enterMap();
+    this.#carMap = passenger && !scene.driver ? map : null;
+    if (passenger) {
+      this.buildingOverrides = parts.buildingOverrides?.(map, scene.request, this.#isVisible) ?? null;
+      if (scene.development && scene.element) {
+        scene.element.dataset['buildingSource'] = scene.config?.building_tiles_url
+          ? 'regional-vector-tiles'
+          : 'provider';
+      }
+    }
+
+    const exact = passenger && {maxzoom: 20, tolerance: 0};
+    for (const id of ['journey-route', 'journey-completed']) {
+      map.addSource(id, {type: 'geojson', data: line([]), ...exact});
+    }
+    map.addSource('journey-trace', {type: 'geojson', data: empty(), ...exact});
+    const volumes = below(map, 'buildings-3d');
+    for (const layer of journeyRouteLayers(scene.options.appearance)) map.addLayer(layer, volumes);
+
+    if (passenger) {
+      this.routeMotion =
+        parts.routeMotion?.({
+          getThemeWeight: this.#getThemeWeight,
+          getDeckWeight: () => this.bridgeRoads?.motionWeight() ?? 0,
+          highQuality: () => scene.highQuality(),
+          isVisible: () => scene.isVisible() && !look.assistanceRouteActive,
+          onFailure: failure =>
+            console.warn(
+              'Passenger route animation fallback:',
+              failure instanceof Error ? failure.message : String(failure),
+            ),
+        }) ?? null;
+      if (!rendering.lean) this.#addAtmosphere(map);
+      if (this.routeMotion) map.addLayer(this.routeMotion);
+    }
+    car.addTo(map);
+    content.addTo(map);
+  }
+
+  #addAtmosphere(map: RendererMap, before?: string): void {
+    const scene = this.#scene;
+    const atmosphere = scene.parts.atmosphere?.({
+      rendererPass: true,
+      getThemeWeight: this.#getThemeWeight,
+      screenGrade: () => scene.displayMode === '3d' && scene.isVisible(),
+      vignette: () => scene.highQuality() && !scene.driver,
+      fieldOfView: PASSENGER_FIELD_OF_VIEW,
+    });
+    if (atmosphere) map.addLayer(atmosphere, before);
+  }
+
+  /**
+   * The close city is costly: it comes once a close 3D view of a painted city stands still. `early` lets the ride's map
+   * have it before its camera arrives.
+   */
+  addCloseCity({early = false} = {}): void {
+    const scene = this.#scene;
+    const {map} = scene;
+    if (!map || !scene.loaded || this.closeCityMap === map) return;
+    if (!scene.geography.painted || scene.gestures.active || !scene.isVisible()) return;
+    if (!early && !(scene.canRenderCloseCity() && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM)) return;
+
+    this.closeCityMap = map;
+    scene.look.forgetDetail();
+    if (!early) this.addEnvironment();
+    if (scene.passenger) this.#addPassengerCity(map);
+  }
+
+  #addPassengerCity(map: RendererMap): void {
+    const scene = this.#scene;
+    const {parts, driver, rendering, quality, resourceBudget, resourceProfile, config, regional} = scene;
+    const shared = {
+      getThemeWeight: this.#getThemeWeight,
+      getDetailWeight: this.#getDetailWeight,
+      isInteracting: this.#isInteracting,
+      resourceBudget,
+    };
+    const isVisible = this.#isVisible;
+    const onStats = (write: keyof typeof statistics) => this.#stats(map, write);
+
+    this.buildingShadows =
+      parts.buildingShadows?.(map, isVisible, onStats('shadows'), {...shared, resourceProfile}) ?? null;
+
+    this.surfaceCoat =
+      parts.surfaceCoat?.({
+        ...shared,
+        quality,
+        isVisible,
+        onStats: onStats('surfaceCoat'),
+        roadRelief: !driver,
+        deferPreparation: !driver,
+        regionalCoverage: regional.coverage,
+        nativeStreets: driver && regional.coverage !== null,
+      }) ?? null;
+    const ground = below(map, 'building-shadows', 'building-flat');
+    if (this.surfaceCoat) {
+      map.addLayer(this.surfaceCoat, driver && regional.coverage ? below(map, 'roads-provider') : ground);
+    }
+    this.#addReadabilityEdge(map, ground);
+
+    this.buildingMaterials =
+      parts.buildingMaterials?.({
+        ...shared,
+        quality,
+        isVisible,
+        resourceProfile,
+        onStats: onStats('buildings'),
+        smoothStreaming: true,
+        passengerDaylight: !driver,
+        surfaceDepth: driver,
+        ownsNativeOpacity: regional.coverage === null,
+      }) ?? null;
+    if (this.buildingMaterials) {
+      map.addLayer(this.buildingMaterials, below(map, 'city-atmosphere', 'passenger-route-motion'));
+    }
+    if (rendering.lean) this.#addAtmosphere(map, below(map, 'passenger-route-motion'));
+
+    this.bridgeRoads =
+      parts.roadStructures?.(map, scene.request, config?.road_structures_url || BRIDGES, {
+        quality: scene.displayMode === '2d' ? 'low' : quality,
+        isVisible,
+        isRouteVisible: () => !scene.look.assistanceRouteActive,
+        getDetailWeight: this.#getDetailWeight,
+        getThemeWeight: this.#getThemeWeight,
+        onStats: onStats('bridges'),
+        onRouteMaskChange: () => {
+          if (scene.map === map) scene.route.invalidateRouteGeometry();
+        },
+      }) ?? null;
+  }
+
+  /** Streets keep an edge where the coat lies over them. */
+  #addReadabilityEdge(map: RendererMap, before: string | undefined): void {
+    const roads = map.getLayer('roads');
+    if (!roads || !this.surfaceCoat) return;
+    const {source, sourceLayer} = roads;
+    const lineWidth = map.getPaintProperty('roads', 'line-width') as FollowedRoads['lineWidth'];
+    map.addLayer(
+      passengerRoadReadabilityLayer({source, sourceLayer, filter: map.getFilter('roads') ?? undefined, lineWidth}),
+      before,
+    );
+  }
+
+  /** Trees and mapped grounds: data for sources that the style has. */
+  addEnvironment(): void {
+    const scene = this.#scene;
+    const {map, parts, quality, config, request} = scene;
+    if (!map || this.#environmentMap === map || scene.gestures.active) return;
+    this.#environmentMap = map;
+    if (!scene.passenger) return;
+    const shared = {quality, isVisible: this.#isVisible, renderer: null, furnitureLayers: []};
+    if (config?.canopy_url) {
+      this.canopy =
+        parts.environment?.(map, request, config.canopy_url, {
+          ...shared,
+          getDetailWeight: this.#getDetailWeight,
+          getThemeWeight: this.#getThemeWeight,
+          sourceId: 'canopy-cover',
+          ...(parts.canopyDisplay && {prepareData: parts.canopyDisplay}),
+          onStats: this.#stats(map, 'canopy'),
+        }) ?? null;
+    }
+    if (config?.environment_url) {
+      this.environment =
+        parts.environment?.(map, request, config.environment_url, {
+          ...shared,
+          ...(parts.environmentDisplay && {prepareData: parts.environmentDisplay}),
+          onStats: this.#stats(map, 'environment'),
+        }) ?? null;
+    }
+  }
+
+  /** The data of a new address; the surfaces that had the old one go. */
+  reloadEnvironment(): void {
+    if (!this.#environmentMap) return;
+    this.canopy?.destroy();
+    this.environment?.destroy();
+    this.canopy = null;
+    this.environment = null;
+    this.#environmentMap = null;
+    this.addEnvironment();
+  }
+
+  /** The city's small cars, only in 3D. */
+  ensureCityCars(): CityCarsLayer | null {
+    const scene = this.#scene;
+    const {map, parts, look} = scene;
+    if (!map || map !== this.#carMap || this.cityCars || scene.displayMode !== '3d') return this.cityCars;
+    this.cityCars =
+      parts.cityCars?.({
+        spatial: () => scene.displayMode === '3d',
+        isVisible: this.#isVisible,
+        assignedPose: () => (scene.vehicleModelVisible() ? null : scene.car.vehiclePose()),
+        assignedScale: () => scene.passengerVehicleScale(),
+        getThemeWeight: () => look.lampDaylight(),
+        getQuality: () => scene.quality,
+        assignedModel: () => scene.assignedModelUrl(),
+      }) ?? null;
+    if (this.cityCars) map.addLayer(this.cityCars, below(map, 'fleet-labels'));
+    return this.cityCars;
+  }
+
+  setCloseCityQuality(quality: QualityTier): void {
+    for (const part of [this.buildingMaterials, this.surfaceCoat, this.environment, this.canopy, this.bridgeRoads]) {
+      part?.setQuality?.(quality);
+    }
+  }
+
+  /** The hands rest: what waited for them goes on. */
+  scheduleAll(): void {
+    for (const part of [this.buildingMaterials, this.surfaceCoat, this.buildingShadows]) part?.schedule?.();
+  }
+
+  refreshData(): void {
+    for (const surface of [this.buildingOverrides, this.environment, this.canopy]) surface?.refresh?.();
+  }
+
+  /** Surfaces go before the map does; custom layers go with it. */
+  leaveMap(): void {
+    const surfaces = [this.bridgeRoads, this.canopy, this.environment, this.buildingOverrides, this.buildingShadows];
+    for (const surface of surfaces) {
+      try {
+        surface?.destroy();
+      } catch (failure) {
+        console.warn('Map surface removal:', failure);
+      }
+    }
+    this.bridgeRoads = null;
+    this.canopy = null;
+    this.environment = null;
+    this.buildingOverrides = null;
+    this.buildingShadows = null;
+    this.routeMotion = null;
+    this.cityCars = null;
+    this.surfaceCoat = null;
+    this.buildingMaterials = null;
+    this.closeCityMap = null;
+    this.#environmentMap = null;
+    this.#carMap = null;
+  }
+
+  /** Measurements reach the container only in development, and never from a map that is gone. */
+  #stats(map: RendererMap, write: keyof typeof statistics): (stats: object) => void {
+    return stats => {
+      const {element, development, map: present} = this.#scene;
+      if (development && element && present === map) statistics[write](element, stats as Record<string, unknown>);
+    };
+  }
+}
+
+/** The first of these layers that the style has; none means on top. */
+export function below(map: RendererMap, ...ids: string[]): string | undefined {
+  return ids.find(id => map.getLayer(id));
+}

@@ -1,0 +1,96 @@
+import type {MapSourceDataEvent} from 'maplibre-gl';
+import type {RendererMap} from '../types.ts';
+import type {MapScene} from './map-scene.ts';
+
+const NO_CITY_MS = 12_000;
+const DEGRADED_MS = 2500;
+const GESTURE_MS = 250;
+
+export interface PaintedWatch {
+  /** Reports the map as ready as soon as the city can be seen. */
+  publish(allowFullQuery?: boolean): void;
+  stop(): void;
+}
+
+/**
+ * Tells when the city can be seen, and when it no longer can. The map never waits for its full load: a slow tile must
+ * not keep a usable city from the passenger, and a single lost tile must not replace it.
+ */
+export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () => boolean): PaintedWatch {
+  const {options, geography, gestures, regional, rendering} = scene;
+  let published = false;
+  let probing = false;
+  let degraded: ReturnType<typeof setTimeout> | undefined;
+  const silence = setTimeout(() => {
+    if (isCurrent() && !scene.hasGeography()) options.onStatus('error', 'Картата не отговаря. Опитай отново.');
+  }, NO_CITY_MS);
+
+  map.on('sourcedata', probe);
+  map.on('error', noteError);
+  map.on('idle', rest);
+  return {
+    publish,
+    stop() {
+      clearTimeout(silence);
+      stopCheck();
+    },
+  };
+
+  function publish(allowFullQuery = false): void {
+    if (!isCurrent()) return;
+    if (!published) {
+      if (!scene.hasGeography(allowFullQuery)) return;
+      published = true;
+      options.onStatus('ready', '');
+      if (!isCurrent()) return;
+      map.triggerRepaint();
+      scene.readyShown();
+    }
+    clearTimeout(silence);
+  }
+
+  /** One cheap look for each batch of tiles, until the city is there. */
+  function probe(event: MapSourceDataEvent): void {
+    regional.priority?.accept(event);
+    if (published || probing || !isCurrent() || !(event.coord ?? event.tile)) return;
+    probing = true;
+    map.once('render', () => {
+      probing = false;
+      publish();
+    });
+  }
+
+  function rest(): void {
+    if (!isCurrent()) return;
+    stopCheck();
+    rendering.scheduleRasterRestore();
+    if (!gestures.active) publish(true);
+    if (scene.loaded) geography.noteFirstIdle('idle');
+  }
+
+  function noteError(event: unknown): void {
+    const {sourceId, error} = event as {sourceId?: string; error?: unknown};
+    if (!isCurrent() || sourceId?.startsWith('satellite-')) return;
+    console.warn('Mobility map:', error);
+    degraded ??= setTimeout(check, DEGRADED_MS);
+  }
+
+  function check(): void {
+    degraded = undefined;
+    if (!isCurrent() || !scene.loaded) return;
+    if (gestures.active) {
+      degraded = setTimeout(check, GESTURE_MS);
+      return;
+    }
+    if (!geography.hasBaseLayers(map) || geography.isAnyPainted(map)) return;
+    published = false; // the next painted frame says ready again
+    geography.painted = false;
+    geography.noteFirstIdle('degraded');
+    options.onStatus('degraded', 'Някои картови данни липсват');
+  }
+
+  function stopCheck(): void {
+    clearTimeout(degraded);
+    degraded = undefined;
+  }
+}

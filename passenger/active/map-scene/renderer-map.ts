@@ -1,0 +1,112 @@
+import {Map as Renderer, type StyleSpecification} from 'maplibre-gl';
+import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera.ts';
+import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../performance.ts';
+import {addRegionalStartupCoverage, regionalTilePriority} from '../regional-startup.ts';
+import {navigationStyle} from '../style.ts';
+import type {ActiveRideMapConfig, CameraView, LngLat, RendererMap} from '../types.ts';
+import {deviceHints} from './device.ts';
+import type {MapScene} from './map-scene.ts';
+import {reduced} from './motion.ts';
+
+const ZOOMS = {least: 10, most: 20, street: 16.4, office: 13.8};
+const FADE_MS = 100;
+const BEARING_3D = -22;
+
+/** Below this zoom a start needs no overview tiles: the region's own are coarse enough. */
+const OVERVIEW_FROM = 13;
+
+export interface CreatedMap {
+  map: RendererMap;
+  /** The city is drawn in 3D from afar, and starts from its coarse tiles. */
+  overview: boolean;
+  /** The camera starts where the coarse tiles are the detailed ones. */
+  detailed: boolean;
+}
+
+/** The renderer's map as the device, the configuration and the scene's choices want it. */
+export function createRendererMap(
+  scene: MapScene,
+  config: ActiveRideMapConfig,
+  view: CameraView | null | undefined,
+): CreatedMap {
+  const {options, passenger, driver, rendering, mode, displayMode, element} = scene;
+  if (!element) throw new Error('The map has no container');
+  const flat = displayMode === '2d';
+  const zoom = Math.min(
+    ZOOMS.most,
+    Math.max(ZOOMS.least, options.zoom ?? (mode === 'dispatch' ? ZOOMS.office : ZOOMS.street)),
+  );
+  const overview = passenger && rendering.cityOverview();
+  const detailed = (view?.zoom ?? zoom) < OVERVIEW_FROM;
+
+  const zoomCamera = mobilityZoomCamera({cityOverview: overview});
+  const limits = () => ({
+    spatial: rendering.nativeSpatialEnabled(),
+    pitchScale: overview ? rendering.explorePitchScale() : 1,
+  });
+  const wished = rendering.displayPitch();
+  const pitch =
+    overview && mode === 'explore' ? (zoomCamera.update({zoom, pitch: wished}, limits()).pitch ?? 0) : wished;
+
+  const regionalTiles = config.direct_osm_tiles_url;
+  if (overview && regionalTiles) scene.regional.priority = regionalTilePriority(regionalTiles);
+  const {priority} = scene.regional;
+
+  const device = deviceHints();
+  const antialias = options.renderAntialias ?? (!constrained(device) && (passenger || rendering.highQuality()));
+  const {least: minZoom, most: maxZoom} = ZOOMS;
+  const bounds = config.exploration_bounds || config.bounds;
+  const [lat, lng] = scene.camera.center ?? [];
+  const center: LngLat | undefined = lat !== undefined && lng !== undefined ? [lng, lat] : config.center;
+  const pixelRatio = rendering.raster.syncNative(qualityPixelRatio(scene.quality, devicePixelRatio));
+
+  let created: RendererMap | null = null;
+  const map: RendererMap = new Renderer({
+    container: element,
+    style: sceneStyle(),
+    ...(center && {center}),
+    zoom,
+    pitch,
+    bearing: flat ? 0 : BEARING_3D,
+    maxPitch: flat ? 0 : MOBILITY_MAX_PITCH,
+    minZoom,
+    maxZoom,
+    transformCameraUpdate: next => (created && scene.map === created ? zoomCamera.update(next, limits()) : {}),
+    ...(priority && {transformRequest: (url, kind) => priority.request(url, kind)}),
+    // Regional tiles end long before the closest zoom and are read once for all of them.
+    ...(regionalTiles && {zoomLevelsToOverscale: 7}),
+    ...(bounds && {maxBounds: bounds}),
+    renderWorldCopies: false,
+    attributionControl: false,
+    canvasContextAttributes: {antialias},
+    ...mobilityTileStreamingProfile(device),
+    fadeDuration: reduced() ? 0 : FADE_MS,
+    pixelRatio,
+    validateStyle: false, // the style's tests do
+    ...(view && {center: view.center, zoom: view.zoom, pitch: view.pitch, bearing: view.bearing}),
+    ...(view?.roll !== undefined && {roll: view.roll}),
+  });
+  created = map;
+  if (view?.padding) map.setPadding(view.padding);
+  rendering.pixelRatio = pixelRatio;
+  return {map, overview, detailed};
+
+  function sceneStyle(): StyleSpecification {
+    const style = navigationStyle(config, {
+      appearance: options.appearance,
+      themeWeight: scene.look.weight,
+      operationalDriver: driver,
+      officeStreetMap: mode === 'dispatch' || options.officeStreetMap === true,
+      passengerPlaces: !driver,
+      placeMode: displayMode,
+    });
+    if (overview)
+      addRegionalStartupCoverage(style, {detailed, themeWeight: scene.look.weight, operationalDriver: driver});
+    if (flat) {
+      for (const layer of style.layers) {
+        if (layer.type === 'fill-extrusion') layer.layout = {...layer.layout, visibility: 'none'};
+      }
+    }
+    return style;
+  }
+}

@@ -1,0 +1,264 @@
+import {page} from '../../../shared/page-scope.ts';
+import {PASSENGER_FIELD_OF_VIEW} from '../camera.ts';
+import {supplyOrientationIcon} from '../flat-orientation.ts';
+import {installedRegionalStartup, rememberRegionalMap} from '../installed-regional-map.ts';
+import {mapViewSnapshot} from '../map-data-refresh.ts';
+import {bindPassengerPlaces} from '../passenger-place-viewport.ts';
+import {configureRegionalTileReuse, handoffRegionalStartup, regionalFirstFrame} from '../regional-startup.ts';
+import {hasCanonicalRegionalGeometry} from '../style.ts';
+import type {ActiveRideMapConfig, MapReplacement, PublicConfig, RendererMap} from '../types.ts';
+import {compactFlatMapCredits, journeyAttributionControl} from './credit-controls.ts';
+import {announceGpu} from './gpu.ts';
+import {localeText} from './map-marks.ts';
+import type {MapScene} from './map-scene.ts';
+import {announceDevelopment} from './page-signals.ts';
+import {type PaintedWatch, watchPainted} from './painted-watch.ts';
+import {type CreatedMap, createRendererMap} from './renderer-map.ts';
+import {tearDown} from './tear-down.ts';
+
+const ANSWER_MS = 10_000;
+const SLOW_STYLE_MS = 15_000;
+
+interface Start {
+  scene: MapScene;
+  /** Aborted by a retry and by the end of the scene. */
+  signal: AbortSignal;
+  /** Asked after every wait and in every listener: a start that was overtaken reports and touches nothing. */
+  isCurrent(): boolean;
+}
+
+/** Brings the map up, the renderer's or else the flat one. Never fails. */
+export async function startMap(
+  scene: MapScene,
+  signal: AbortSignal,
+  replacement: MapReplacement | null,
+): Promise<MapScene> {
+  const {options} = scene;
+  const {generation} = scene;
+  let map: RendererMap | null = null;
+  let watch: PaintedWatch | null = null;
+  const isCurrent = () => !signal.aborted && !scene.destroyed && scene.generation === generation && scene.map === map;
+  const start: Start = {scene, signal, isCurrent};
+
+  try {
+    options.onStatus('loading', localeText('Зареждаме Пловдив'));
+    options.onDisplayMode(scene.displayMode);
+    const online = replacement?.config ?? (await publicConfig(start));
+    if (!isCurrent()) return scene;
+    const installable = scene.passenger && !scene.driver && !replacement && 'OstrelRegionalMap' in globalThis;
+    const config = installable ? await installedRegionalStartup(online) : online;
+    if (!isCurrent()) return scene;
+
+    scene.config = config;
+    options.onEnvironment?.(config.development === true);
+    if (!config.vector_url) throw new Error('Няма настроен векторен доставчик');
+    if (!isCurrent()) return scene;
+
+    const created = createRendererMap(scene, config, replacement?.view);
+    map = created.map;
+    scene.map = map;
+    const painted = watchPainted(scene, map, isCurrent);
+    watch = painted;
+    signal.addEventListener('abort', painted.stop);
+    dress(start, created, painted);
+    listen(start, map, painted);
+    await styleLoaded(start, map);
+    if (!isCurrent()) return scene;
+
+    if (hasCanonicalRegionalGeometry(config)) configureRegionalTileReuse(map);
+    if (created.overview) handOver(start, created, painted, online);
+    scene.loaded = true;
+    scene.geography.painted = false;
+    map.resize();
+    scene.layers.addBase(map);
+    void scene.rendering.applyQuality({preserveView: true});
+    if (!isCurrent()) return scene; // a report of the quality may have ended it
+    scene.data.watch(config);
+    replay(scene);
+  } catch (failure) {
+    watch?.stop();
+    if (isCurrent()) fallBack(scene, failure);
+  }
+  return scene;
+}
+
+/** What callers put on the map so far, drawn on the one that there is now. */
+function replay(scene: MapScene): void {
+  scene.content.replay();
+  scene.updateRoute();
+  if (scene.content.traffic) scene.setTraffic(scene.content.traffic);
+  if (scene.car.pose) scene.renderPose();
+}
+
+async function publicConfig({scene, signal}: Start): Promise<ActiveRideMapConfig> {
+  const {initialMapConfig} = scene.options;
+  const asked = scene.generation === 1 && initialMapConfig ? initialMapConfig : scene.request('/api/public/config');
+  const answer = await within(asked as Promise<PublicConfig>, signal, ANSWER_MS);
+  return answer?.active_ride_map ?? {vector_url: ''};
+}
+
+/** The answer, unless the start is overtaken or the deadline comes first. */
+function within<Answer>(work: Promise<Answer>, signal: AbortSignal, ms: number): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('Няма отговор за настройките на картата')), ms);
+    signal.addEventListener('abort', () => {
+      clearTimeout(timer);
+      reject(new Error('Scene start superseded'));
+    });
+    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}
+
+/** Tiles may still be on their way: only the style is waited for. */
+function styleLoaded({scene, signal, isCurrent}: Start, map: RendererMap): Promise<void> {
+  return new Promise(resolve => {
+    const slow = setTimeout(() => {
+      if (isCurrent()) {
+        scene.options.onStatus('error', 'Картата се зарежда бавно. Можеш да опиташ отново.');
+      }
+    }, SLOW_STYLE_MS);
+    const done = () => {
+      clearTimeout(slow);
+      resolve();
+    };
+    map.once('style.load', done);
+    signal.addEventListener('abort', done);
+  });
+}
+
+function dress({scene, isCurrent}: Start, {map, overview, detailed}: CreatedMap, painted: PaintedWatch): void {
+  const {passenger, driver, mode, config, regional, element} = scene;
+  map.setMissingStyleImageResolver(id => supplyOrientationIcon(map, id));
+  if (passenger && !driver) {
+    if (mode !== 'dispatch') bindPassengerPlaces(map);
+    if (config?.development) announceDevelopment();
+    announceGpu(map.getCanvas().getContext('webgl2') ?? map.getCanvas().getContext('webgl'));
+  }
+  if (passenger) map.setVerticalFieldOfView(PASSENGER_FIELD_OF_VIEW);
+  map.addControl(journeyAttributionControl(), driver ? 'bottom-right' : 'bottom-left');
+  map.getCanvas().setAttribute('aria-label', localeText('Карта на Пловдив'));
+
+  if (!overview || detailed) return;
+  regional.curtain = regionalFirstFrame(map, {
+    bounds: config?.building_tiles_bounds,
+    onOpen(reason) {
+      if (!isCurrent()) return;
+      if (scene.development && element) element.dataset['regionalFirstFrame'] = reason;
+      painted.publish();
+    },
+  });
+}
+
+function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWatch): void {
+  const {passenger, driver, gestures, look, frames, car, element} = scene;
+  const canvas = map.getCanvas();
+  let carViewChanged = false;
+
+  gestures.attach(map, canvas, {
+    isCurrent,
+    afterSettle: () => painted.publish(true),
+    onMoveEnd(event) {
+      if (!isCurrent()) return;
+      if (passenger && scene.development && element) {
+        element.dataset['cameraZoom'] = map.getZoom().toFixed(2);
+        element.dataset['cameraPitch'] = map.getPitch().toFixed(1);
+        element.dataset['cameraBearing'] = map.getBearing().toFixed(1);
+      }
+      scene.emit('moveend', event);
+    },
+  });
+  map.on('click', ({lngLat, originalEvent}) => {
+    if (isCurrent()) scene.emit('click', {lngLat, originalEvent});
+  });
+
+  const hasCar = () => isCurrent() && scene.loaded && car.pose !== null;
+  map.on('zoom', event => {
+    if ('passengerFollowFrame' in event || !hasCar()) return;
+    if (passenger && !driver) carViewChanged = true;
+    else car.updateVehicleRepresentation();
+  });
+  map.on('zoomend', () => {
+    if (!hasCar()) return;
+    carViewChanged = true;
+    map.triggerRepaint();
+  });
+  map.on('styledata', () => {
+    if (isCurrent()) look.styleRevision++;
+  });
+  map.on('render', () => {
+    if (!isCurrent() || !scene.loaded) return;
+    if (carViewChanged) {
+      carViewChanged = false;
+      car.updateVehicleRepresentation();
+    }
+    look.sync();
+    frames.measure();
+  });
+
+  map.on('webglcontextlost', () => {
+    if (!isCurrent()) return;
+    // The renderer has dropped its style and every layer of ours: nothing may be asked of it until it is built anew.
+    scene.loaded = false;
+    scene.options.onStatus('error', 'Графичният режим е прекъснат. Опитай отново.');
+  });
+  map.on('webglcontextrestored', () => {
+    if (isCurrent() && scene.config) scene.retry({config: scene.config, view: mapViewSnapshot(map)});
+  });
+}
+
+/** The regional city starts from its coarse tiles and gets the fine ones as soon as they cover the view. */
+function handOver(
+  {scene, isCurrent}: Start,
+  {map, detailed}: CreatedMap,
+  painted: PaintedWatch,
+  online: ActiveRideMapConfig,
+): void {
+  const {regional, passenger, driver, rendering, layers, look, data} = scene;
+  regional.showsOverview = !detailed;
+  regional.coverage = handoffRegionalStartup(map, {
+    initialDetailed: detailed,
+    canRetry: () => isCurrent() && scene.isVisible(),
+    onFirstFrame: () => regional.curtain?.open('covered'),
+    onCoverage() {
+      if (!isCurrent()) return;
+      if (passenger && !driver && scene.config && 'OstrelRegionalMap' in globalThis) {
+        rememberRegionalMap(scene.config);
+        if (scene.config !== online && scene.isVisible()) data.offer(online);
+      }
+      painted.publish();
+    },
+    onDetail(detail) {
+      if (!isCurrent()) return;
+      regional.showsOverview = !detail;
+      if (detail && (!rendering.lean || rendering.explicitDetail())) layers.addCloseCity();
+      look.forgetDetail();
+      look.sync();
+    },
+  });
+}
+
+/** The renderer cannot start: the flat map takes over with everything that is known. */
+function fallBack(scene: MapScene, failure: unknown): void {
+  const {options, camera, generation} = scene;
+  console.warn('Mobility map:', failure);
+  tearDown(scene);
+  scene.geography.noteFirstIdle('error');
+  options.onStatus('loading', '');
+  options.onStatus('error', 'Картата не се зареди. Опитай отново.');
+  const {element} = scene;
+  if (scene.destroyed || scene.generation !== generation || !page.L || !page.createMap || !element) return;
+
+  const [lat, lng] = camera.center ?? [];
+  try {
+    const flatMap = page.createMap(element, [lat || 42.1354, lng || 24.7453], 15);
+    scene.flatMap = flatMap;
+    compactFlatMapCredits(flatMap);
+    flatMap.on('moveend', event => scene.emit('moveend', event));
+    flatMap.on('click', ({latlng, originalEvent}) => scene.emit('click', {lngLat: latlng, originalEvent}));
+    options.onQuality('fallback');
+    options.onDisplayMode('2d', {fallback: true});
+    if (scene.flatMap === flatMap) replay(scene);
+  } catch (error) {
+    console.warn('Flat map:', error);
+  }
+}

@@ -1,0 +1,122 @@
+import type {VehicleModule} from './city-parts.ts';
+import type {MapScene} from './map-scene.ts';
+
+const LAYER = 'vehicle-3d';
+const LIGHT_MODE = 'Лек режим на автомобила';
+
+/** One load serves every map of the page; a failed one is forgotten. */
+const loads = new WeakMap<object, Promise<VehicleModule>>();
+
+/** The detailed car: it comes only when a close 3D view needs it, and its module with it. */
+export class VehicleModel {
+  readonly #scene: MapScene;
+  ready = false;
+  loading = false;
+  attempted = false;
+  /** Once high quality has shown it, a later automatic step down keeps it. */
+  kept = false;
+  /** The model that the present layer draws. */
+  url: string | null = null;
+
+  constructor(scene: MapScene) {
+    this.#scene = scene;
+  }
+
+  get layer() {
+    const {map, loaded} = this.#scene;
+    return loaded && map?.getLayer(LAYER) ? map.getLayer(LAYER) : undefined;
+  }
+
+  load(): Promise<VehicleModule> | null {
+    const {loadVehicle} = this.#scene.parts;
+    if (!loadVehicle) return null;
+    let load = loads.get(loadVehicle);
+    if (!load) {
+      load = loadVehicle();
+      loads.set(loadVehicle, load);
+      load.catch(() => loads.delete(loadVehicle));
+    }
+    return load;
+  }
+
+  /** Brings the layer in or takes it out, as tier and view allow; false when the map changed meanwhile. */
+  async admit(): Promise<boolean> {
+    const scene = this.#scene;
+    const {map, generation, passenger, driver, rendering} = scene;
+    if (rendering.highQuality() && (passenger || driver) && rendering.preference === 'auto') {
+      if (scene.vehicleModelEligible()) this.kept = true;
+    }
+    if (!this.ready && !this.loading && !this.attempted && scene.vehicleModelEligible() && !this.layer) {
+      const isCurrent = () => !scene.destroyed && scene.map === map && scene.generation === generation;
+      const load = this.load();
+      if (load) {
+        this.loading = true;
+        this.attempted = true;
+        try {
+          const module = await load;
+          if (!isCurrent()) return false;
+          if (scene.vehicleModelEligible()) this.#add(module);
+          else this.attempted = false;
+        } catch (failure) {
+          if (!isCurrent()) return false;
+          console.warn('Vehicle model:', failure);
+          scene.options.onStatus('model', LIGHT_MODE);
+        } finally {
+          if (isCurrent()) this.loading = false;
+        }
+      }
+    }
+    if (!scene.vehicleQualityAllowed() && this.layer) {
+      map?.removeLayer(LAYER);
+      this.ready = false;
+      this.attempted = false;
+    }
+    return true;
+  }
+
+  #add({vehicleLayer}: VehicleModule): void {
+    const scene = this.#scene;
+    const {map, passenger, driver, look} = scene;
+    if (!map) return;
+    const mine = () => scene.map === map && !scene.destroyed;
+    this.url = scene.vehicleModelUrl();
+    const layer = vehicleLayer(
+      () => (scene.vehicleModelVisible() ? scene.car.vehiclePose() : null),
+      failure => {
+        if (!mine()) return;
+        console.warn('Vehicle model:', failure);
+        this.ready = false;
+        scene.options.onStatus('model', LIGHT_MODE);
+        scene.renderPose();
+      },
+      () => {
+        if (!mine()) return;
+        this.ready = true;
+        scene.renderPose();
+      },
+      {
+        appearance: scene.options.appearance,
+        modelUrl: this.url,
+        ownVehicle: driver,
+        captureProjection: () => scene.capturesVehicle(),
+        onScreenProjection: projection => scene.vehicleProjected(projection),
+        getThemeWeight: () => look.weight,
+        getLampDaylight: () => look.lampDaylight(),
+        getRidePresentation: () => (scene.isVisible() ? scene.ridePresentationNow() : null),
+        displayScale: passenger
+          ? () => scene.passengerVehicleScale() * (driver ? Math.max(1, 2 ** (17.7 - map.getZoom())) : 1)
+          : 3,
+        minimumDisplayZoom: 0,
+        development: scene.development,
+      },
+    );
+    map.addLayer(layer);
+  }
+
+  /** The map goes, and the layer with it. */
+  leaveMap(): void {
+    this.ready = false;
+    this.loading = false;
+    this.attempted = false;
+  }
+}

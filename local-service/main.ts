@@ -86,7 +86,10 @@ export async function startService({
   compressAnswers(server);
   if (controlled) faults.register(server);
   server.addHook('onRequest', async request => {
-    if (handshakes.hang && request.url.startsWith('/ws')) await new Promise(() => {});
+    if (!handshakes.hang || !request.url.startsWith('/ws')) return;
+    const {socket} = request.raw;
+    socket.resume().once('end', () => socket.destroy()); // without an answer nobody else takes it down
+    await new Promise(() => {});
   });
   await server.register(fastifyWebsocket);
 

@@ -22,22 +22,24 @@ function signedIn(device = createDevice(), role = 'passenger') {
 }
 
 test.each([
-  {tabs: 'under the shared lock', locks: true, refreshes: 1},
-  {tabs: 'without a shared lock', locks: false, refreshes: 2},
+  {tabs: 'under the shared lock', locks: true, lag: 0, refreshes: 1},
+  {tabs: 'under the lock, seeing each other’s tokens late', locks: true, lag: 100, refreshes: 1},
+  {tabs: 'under the lock, seeing them far too late', locks: true, lag: 400, refreshes: 2},
+  {tabs: 'without a shared lock', locks: false, lag: 0, refreshes: 2},
 ])(
   'requests refused at once in two tabs $tabs end with one new pair and nobody signed out',
-  async ({locks, refreshes}) => {
-    const {device, api} = signedIn(createDevice({locks}));
+  async ({locks, lag, refreshes}) => {
+    const {device, api} = signedIn(createDevice({locks, lag}));
     const other = createApi('passenger', device.tab());
     other.onLogout = vi.fn();
     device.answer = rotatingServer();
 
     const answers = Promise.all([api.get('/api/a'), api.get('/api/b'), other.get('/api/c'), other.post('/api/d')]);
-    await vi.advanceTimersByTimeAsync(200);
+    await vi.advanceTimersByTimeAsync(1000);
 
     expect(await answers).toEqual(Array(4).fill({ride: 'r1'}));
     expect(device.refreshes()).toHaveLength(refreshes);
-    expect(api.refreshToken).toBe('refresh-2');
+    expect([api.refreshToken, other.refreshToken]).toEqual(['refresh-2', 'refresh-2']);
     expect(api.onLogout).not.toHaveBeenCalled();
     expect(other.onLogout).not.toHaveBeenCalled();
   },
@@ -76,7 +78,9 @@ test.each([
   const {device, api} = signedIn();
   device.answer = ({path}) => (path === '/api/auth/refresh' ? answer() : json({}, 401));
 
-  await expect(api.get('/api/me')).rejects.toThrow(message);
+  const refused = expect(api.get('/api/me')).rejects.toThrow(message);
+  await vi.advanceTimersByTimeAsync(1000);
+  await refused;
   expect(api.lastRefreshFailure).toBe(failure);
   expect([api.accessToken, api.user?.id ?? null]).toEqual(kept ? ['access-1', 'maria'] : [null, null]);
   expect(api.onLogout).toHaveBeenCalledTimes(kept ? 0 : 1);

@@ -14,10 +14,18 @@ export interface Asked {
   signal: AbortSignal | null | undefined;
 }
 
-/** A device whose tabs share one storage, one lock (unless it is an old one) and one server. */
-export function createDevice({locks = true, role = 'passenger'} = {}) {
-  const values = new Map<string, string>();
-  const tabs: {notices: EventTarget; storage: Storage}[] = [];
+interface DeviceOptions {
+  /** Old devices have no lock that tabs share. */
+  locks?: boolean;
+  role?: string;
+  /** ms until the other tabs see what one of them stored. */
+  lag?: number;
+}
+
+/** A device whose tabs share one storage, one lock and one server. */
+export function createDevice({locks = true, role = 'passenger', lag = 0}: DeviceOptions = {}) {
+  const tabs: {notices: EventTarget; storage: Storage; view: Map<string, string>}[] = [];
+  const written = new Map<string, string>();
   const asked: Asked[] = [];
   let turn: Promise<unknown> = Promise.resolve();
 
@@ -26,25 +34,34 @@ export function createDevice({locks = true, role = 'passenger'} = {}) {
     /** What the server answers; to throw is to lose the connection. */
     answer: (_asked: Asked): Response | Promise<Response> => json(null),
     refreshes: () => asked.filter(({path}) => path === '/api/auth/refresh'),
-    stored: (item: string) => values.get(`kx_${role}_${item}`),
-    store: (item: string, value: string) => values.set(`kx_${role}_${item}`, value),
+    /** Writes an item of the session as an older client may have left it. */
+    store(item: string, value: string) {
+      for (const view of [written, ...tabs.map(({view}) => view)]) view.set(`kx_${role}_${item}`, value);
+    },
     tab,
   };
 
   function tab(): SessionPlatform {
     const notices = new EventTarget();
+    const view = new Map(written);
     const storage = {
-      getItem: (key: string) => values.get(key) ?? null,
-      setItem: (key: string, value: string) => noticed(key, () => values.set(key, value)),
-      removeItem: (key: string) => noticed(key, () => values.delete(key)),
+      getItem: (key: string) => view.get(key) ?? null,
+      setItem: (key: string, value: string) => write(key, own => own.set(key, value)),
+      removeItem: (key: string) => write(key, own => own.delete(key)),
     } as Storage;
-    tabs.push({notices, storage});
+    tabs.push({notices, storage, view});
 
-    function noticed(key: string, change: () => void) {
-      change();
+    function write(key: string, change: (view: Map<string, string>) => void) {
+      change(written);
+      change(view);
       for (const other of tabs) {
-        if (other.notices === notices) continue;
-        other.notices.dispatchEvent(Object.assign(new Event('storage'), {key, storageArea: other.storage}));
+        if (other.view === view) continue;
+        const arrive = () => {
+          change(other.view);
+          other.notices.dispatchEvent(Object.assign(new Event('storage'), {key, storageArea: other.storage}));
+        };
+        if (lag) setTimeout(arrive, lag);
+        else arrive();
       }
     }
 

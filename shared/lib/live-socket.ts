@@ -1,3 +1,4 @@
+import type {LiveEvent} from '../records.ts';
 import type {ApiClient} from './api-client.ts';
 import {isRefusal} from './token-refresh.ts';
 
@@ -15,11 +16,8 @@ const ALWAYS_DELIVERED = ['position_ack', 'position_rejected'];
 
 const WAKE_UPS = ['online', 'pageshow', 'ostrel-native-resume'];
 
-export interface SocketMessage {
-  type: string;
-  event_id?: string;
-  [field: string]: unknown;
-}
+/** Narrows by its `type`. */
+export type SocketMessage = LiveEvent;
 
 export interface LiveSocket {
   connect(): void;

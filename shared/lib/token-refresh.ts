@@ -10,6 +10,8 @@ import {
 const REFRESH = {
   answer: 12_000, // ms for the server's answer
   rotation: 3_000, // ms in which another tab's renewal can still show up in the storage
+  settling: 150, // ms until other tabs surely see what this one stored; the lock reaches them sooner
+  doubt: 500, // ms to look for another tab's renewal after a refusal although tabs take turns
   look: 50, // ms between looks at the storage meanwhile
 };
 
@@ -60,8 +62,18 @@ export function createTokenRefresh({role, session, platform, save}: TokenRefresh
     return mine.outcome;
   }
 
-  async function inTurn(renewal: () => Promise<number | null>): Promise<number | null> {
-    return platform.locks ? platform.locks.request(`kx_${role}_refresh-lock`, renewal) : renewal();
+  /** Tabs take turns, and the next turn waits until the storage has carried this one's tokens to the other tabs. */
+  function inTurn(renewal: () => Promise<number | null>): Promise<number | null> {
+    const {locks} = platform;
+    if (!locks) return renewal();
+    return new Promise((resolve, reject) => {
+      const turn = async () => {
+        const failure = await renewal();
+        resolve(failure);
+        if (failure === null) await new Promise(settled => setTimeout(settled, REFRESH.settling));
+      };
+      locks.request(`kx_${role}_refresh-lock`, turn).catch(reject);
+    });
   }
 
   /** Answers null when a valid pair of the same session is stored, else what stood against it. */
@@ -81,8 +93,8 @@ export function createTokenRefresh({role, session, platform, save}: TokenRefresh
       });
       if (rotatedSince(began, session.moment())) return null;
       if (!answer.ok) {
-        const perhapsSpent = isRefusal(answer.status) && !platform.locks;
-        return perhapsSpent && (await rotatedElsewhere(began)) ? null : answer.status;
+        const patience = platform.locks ? REFRESH.doubt : REFRESH.rotation;
+        return isRefusal(answer.status) && (await rotatedElsewhere(began, patience)) ? null : answer.status;
       }
 
       const grant: unknown = await answer.json();
@@ -98,8 +110,8 @@ export function createTokenRefresh({role, session, platform, save}: TokenRefresh
     }
   }
 
-  /** Without a shared lock two tabs can spend the same token; the one that lost waits for the winner's pair. */
-  function rotatedElsewhere(began: SessionMoment): Promise<boolean> {
+  /** Two tabs can have spent the same token; the one that lost waits for the winner's pair. */
+  function rotatedElsewhere(began: SessionMoment, patience: number): Promise<boolean> {
     return new Promise(resolve => {
       const decide = (rotated: boolean) => {
         clearInterval(looks);
@@ -114,7 +126,7 @@ export function createTokenRefresh({role, session, platform, save}: TokenRefresh
         if (rotated || !untouched) decide(rotated);
       };
       const looks = setInterval(look, REFRESH.look);
-      const limit = setTimeout(() => decide(rotatedSince(began, session.moment())), REFRESH.rotation);
+      const limit = setTimeout(() => decide(rotatedSince(began, session.moment())), patience);
       const deafen = session.heed(look);
       look();
     });

@@ -62,13 +62,13 @@ for (const name of windows.length > 0 ? windows : Object.keys(WINDOWS)) await ph
 server.close();
 
 async function photograph(name: string) {
-  const {width, height, theme, text = 16} = WINDOWS[name] as Window;
+  const {theme, text = 16, ...viewport} = WINDOWS[name] as Window;
   const profile = mkdtempSync(join(tmpdir(), 'gallery-profile-'));
   mkdirSync(join(profile, 'Default'));
   writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify({webkit: {webprefs: {default_font_size: text}}}));
   const browser = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
-    viewport: {width, height},
+    viewport,
     colorScheme: theme,
     reducedMotion: 'reduce',
   });
@@ -77,6 +77,9 @@ async function photograph(name: string) {
   // The runner of this file wraps named functions, also those that go to the browser.
   await browser.addInitScript('globalThis.__name = value => value');
 
+  // Large windows go into the picture at half their size.
+  const scale = viewport.width > 1000 ? 0.5 : 1;
+  const [width, height] = [viewport.width * scale, viewport.height * scale];
   const pictures: Buffer[] = [];
   for (const [screen, example] of Object.entries(EXAMPLES)) {
     if (screens.length > 0 && !screens.includes(screen)) continue;
@@ -85,14 +88,18 @@ async function photograph(name: string) {
     await stage(page, example, theme);
     const wide = await overflowing(page);
     if (wide.length > 0) console.log(`${name} · ${screen}: wider than its place: ${wide.join(', ')}`);
-    pictures.push(await page.screenshot());
+    pictures.push(
+      await sharp(await page.screenshot())
+        .resize(width, height)
+        .toBuffer(),
+    );
     await page.close();
   }
   await browser.close();
   rmSync(profile, {recursive: true, force: true});
 
   const gap = 24;
-  const columns = Math.max(1, Math.floor(1720 / (width + gap)));
+  const columns = Math.max(1, Math.floor(1740 / (width + gap)));
   const rows = Math.max(1, Math.floor(900 / (height + gap)));
   for (let first = 0; first < pictures.length; first += columns * rows) {
     const path = join(folder, `${name}-${1 + first / (columns * rows)}.png`);

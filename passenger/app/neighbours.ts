@@ -152,6 +152,7 @@ export interface FareCard {
 export interface IdentityController {
   snapshot(): {step: string; busy: boolean};
   back(): void;
+  invalidate(): void;
 }
 
 export interface GoogleLink {

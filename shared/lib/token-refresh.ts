@@ -68,9 +68,9 @@ export function createTokenRefresh({role, session, platform, save}: TokenRefresh
     if (!locks) return renewal();
     return new Promise((resolve, reject) => {
       const turn = async () => {
-        const failure = await renewal();
-        resolve(failure);
-        if (failure === null) await new Promise(settled => setTimeout(settled, REFRESH.settling));
+        const before = session.refresh;
+        resolve(await renewal());
+        if (session.refresh !== before) await new Promise(settled => setTimeout(settled, REFRESH.settling));
       };
       locks.request(`kx_${role}_refresh-lock`, turn).catch(reject);
     });

@@ -58,13 +58,27 @@ export function kvSpringPosition(omega: number, zeta: number, u: number): (t: nu
   return t => 1 + c1 * Math.exp(slow * t) + c2 * Math.exp(fast * t);
 }
 
-/** Seconds until a position stays within 0.2 % of rest. */
-export function kvSettle(position: (t: number) => number): number {
-  let last = 0;
-  for (let i = 0; i * STEP < LONGEST; i++) {
-    if (Math.abs(1 - position(i * STEP)) >= AT_REST) last = i * STEP;
+/**
+ * Seconds until a position stays within 0.2 % of rest. `stillBy` is a time by which it surely does; the nearer it
+ * is, the sooner the answer is found, which counts when a finger has just let go.
+ */
+export function kvSettle(position: (t: number) => number, stillBy = LONGEST): number {
+  let i = Math.ceil(Math.min(stillBy, LONGEST) / STEP) - 1;
+  while (i > 0 && Math.abs(1 - position(i * STEP)) < AT_REST) i--;
+  return i * STEP + STEP;
+}
+
+/** A time by which a spring is surely at rest: where its envelope has sunk to 0.2 %. */
+function stillBy(omega: number, zeta: number, u: number): number {
+  const depth = Math.log(1 / 0.002);
+  if (zeta > 1) return LONGEST;
+  if (zeta < 1) {
+    const b = (u - zeta * omega) / (omega * Math.sqrt(1 - zeta * zeta));
+    return (depth + Math.log(Math.hypot(1, b))) / (zeta * omega) + 2 * STEP;
   }
-  return last + STEP;
+  let t = depth / omega;
+  for (let i = 0; i < 12; i++) t = (depth + Math.log(1 + Math.abs(omega - u) * t)) / omega;
+  return t + 2 * STEP;
 }
 
 export interface Spring {
@@ -87,7 +101,7 @@ export function kvSpring({omega, zeta, velocity = 0}: SpringShape): Spring {
   if (known) return known;
 
   const x = kvSpringPosition(omega, zeta, u);
-  const end = kvSettle(x);
+  const end = kvSettle(x, stillBy(omega, zeta, u));
   const spring = {easing: linearEasing(x, end), duration: Math.round(end * 1000), x, end};
   if (kvSprings.size > 256) {
     const oldest = kvSprings.keys().next();
@@ -176,7 +190,7 @@ export function createTiming({current, supportsLinear}: TimingOptions) {
     const shape = () => (hasLinear() ? kvSpring({omega, zeta: 1, velocity}).easing : RELEASE_FALLBACK);
     return {
       easing: u >= floor ? RESPONSE_CURVE : shape(),
-      duration: Math.round(kvSettle(x) * 1000),
+      duration: Math.round(kvSettle(x, stillBy(omega, 1, velocity)) * 1000),
       landAt: landing(x, distance),
       omega,
     };

@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {finishAppLaunch} from './launch.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(performance, 'now').mockReturnValue(500);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+function cover(screen = 'screen visible') {
+  document.body.innerHTML = `<div data-launch-screen=".screen.visible"><i></i></div><p class="${screen}"></p>`;
+  const element = document.querySelector<HTMLElement>('[data-launch-screen]');
+  if (!element) throw new Error('no cover');
+  return element;
+}
+
+const faded = (propertyName: string) => Object.assign(new Event('transitionend', {bubbles: true}), {propertyName});
+
+test('the cover fades and goes when its own fade has ended, not when something in it has', () => {
+  const element = cover();
+  finishAppLaunch(document);
+  expect(element.hasAttribute('data-ready')).toBe(true);
+  element.querySelector('i')?.dispatchEvent(faded('opacity'));
+  element.dispatchEvent(faded('width'));
+  expect(element.hidden).toBe(false);
+  element.dispatchEvent(faded('opacity'));
+  expect(element.hidden).toBe(true);
+});
+
+test('the cover goes by itself when no end of the fade is reported', () => {
+  const element = cover();
+  finishAppLaunch(document);
+  vi.advanceTimersByTime(139);
+  expect(element.hidden).toBe(false);
+  vi.advanceTimersByTime(1);
+  expect(element.hidden).toBe(true);
+});
+
+test('the cover stays until the first screen is shown, and needs no fade when it has hardly been seen', () => {
+  const early = cover('screen');
+  finishAppLaunch(document);
+  expect([early.hidden, early.hasAttribute('data-ready')]).toEqual([false, false]);
+
+  vi.mocked(performance.now).mockReturnValue(139);
+  const quick = cover();
+  finishAppLaunch(document);
+  expect([quick.hidden, quick.hasAttribute('data-ready')]).toEqual([true, false]);
+});

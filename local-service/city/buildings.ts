@@ -45,7 +45,7 @@ const storeys = (count: number) => Math.round((count * FLOOR + 0.8) * 10) / 10;
 export function buildBlock(block: Block): Building[] {
   const chance = chanceFrom(`houses ${at(block.land, 0).at.join()}`);
   const land = plain(inset(block.land, 0.3));
-  if (land.length < 3 || area(land) < 90) return [];
+  if (block.green || land.length < 3 || area(land) < 90) return [];
 
   const buildings: Building[] = [];
   for (const {joined, ...volume} of raise(block, land, chance)) {

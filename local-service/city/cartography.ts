@@ -9,7 +9,6 @@ import {
   RIVER,
   ROWING_CANAL,
   STREAMS,
-  TEPES,
   VILLAGES,
 } from './geography.ts';
 import {inset, landBox, outline} from './mesh.ts';
@@ -31,7 +30,7 @@ import {
   strip,
   towards,
 } from './plane.ts';
-import {openSquares} from './sites.ts';
+import {hilltops, openSquares} from './sites.ts';
 import {type Block, type Ground, innerLand, type Plan, type Way} from './streets.ts';
 
 export type Properties = Record<string, string | number | boolean>;
@@ -50,13 +49,31 @@ export interface Drawing {
 
 type Sketch = Omit<Drawing, 'box'>;
 
+/** The most important first. */
+const ROAD_ORDER: Way['kind'][] = [
+  'motorway',
+  'trunk',
+  'primary',
+  'secondary',
+  'tertiary',
+  'minor',
+  'service',
+  'pedestrian',
+  'track',
+  'path',
+];
+
+/** Later features lie on top: a side street never runs over an avenue. */
+export const inDrawingOrder = (ways: readonly Way[]) =>
+  [...ways].sort((a, b) => ROAD_ORDER.indexOf(b.kind) - ROAD_ORDER.indexOf(a.kind));
+
 export function drawCity(plan: Plan, places: readonly Place[]): Drawing[] {
   const sketches: Sketch[] = [
     ...drawWater(plan),
     ...drawCountry(plan),
     ...plan.grounds.flatMap(drawGround),
     ...plan.blocks.map(drawBlock),
-    ...plan.ways.map(drawWay),
+    ...inDrawingOrder(plan.ways).map(drawWay),
     ...RAILWAYS.map(drawRailway),
     ...drawLabels(places),
   ];
@@ -84,7 +101,7 @@ function drawWater({river}: Plan): Sketch[] {
       shape: 'line',
       from: 10,
       spots: [smooth(path(RIVER.path), 120)],
-      properties: {class: 'river', width_m: RIVER.halfWidth * 2, ...named(RIVER.name)},
+      properties: {class: 'river', ...named(RIVER.name)},
     },
     ...STREAMS.map(
       (stream): Sketch => ({
@@ -92,7 +109,12 @@ function drawWater({river}: Plan): Sketch[] {
         shape: 'line',
         from: stream.kind === 'river' ? 10 : 11,
         spots: [smooth(path(stream.path), 130)],
-        properties: {class: stream.kind, width_m: stream.width, ...named(stream.name)},
+        // The bed of a river is an area of its own; a width on its line would make it as broad from afar as from near.
+        properties: {
+          class: stream.kind,
+          ...(stream.kind !== 'river' && {width_m: stream.width}),
+          ...named(stream.name),
+        },
       }),
     ),
     ...islands.map(
@@ -116,9 +138,6 @@ function drawGround(ground: Ground): Sketch[] {
   if (kind === 'country') return [];
   if (kind === 'green' || kind === 'bank')
     return [cover(ring, 'grass', 11), ...groves(ring, chance, 0.25).map(grove => cover(grove, 'wood', 13))];
-  if (kind === 'canal') return [cover(ring, 'grass', 11)];
-  if (kind === 'fair')
-    return [{layer: 'landuse', shape: 'area', from: 10, spots: [ring], properties: {class: 'commercial'}}];
   if (kind === 'water') return [];
   const inner = inset(ground.ring, 1);
   return [
@@ -131,7 +150,10 @@ function drawGround(ground: Ground): Sketch[] {
 /** The forest of the mountain's foot in the south, trees along the river and copses between the fields. */
 function drawCountry(plan: Plan): Sketch[] {
   const chance = chanceFrom('country');
-  const edge = smooth(path(FOOTHILLS), 260).map((spot): Spot => add(spot, [0, chance.range(-130, 130)]));
+  const edge = smooth(
+    smooth(path(FOOTHILLS), 620).map((spot): Spot => add(spot, [0, chance.range(-260, 260)])),
+    150,
+  );
   const [west, east] = [at(edge, 0)[0], at(edge, -1)[0]];
   const south = spotAt(0, REGION.south - 0.06)[1];
   const forest: Spot[] = [[west, south], [east, south], ...edge.reverse()];
@@ -204,13 +226,12 @@ const LANDUSE = {
   industry: 'industrial',
 };
 
-const drawBlock = (block: Block): Sketch => ({
-  layer: 'landuse',
-  shape: 'area',
-  from: 10,
-  spots: [outline(block.land)],
-  properties: {class: LANDUSE[block.fabric]},
-});
+function drawBlock(block: Block): Sketch {
+  if (block.green)
+    return {layer: 'park', shape: 'area', from: 11, spots: [innerLand(block)], properties: {class: 'park'}};
+  const properties = {class: LANDUSE[block.fabric]};
+  return {layer: 'landuse', shape: 'area', from: 10, spots: [outline(block.land)], properties};
+}
 
 const FIRST_ZOOM: Record<Way['kind'], number> = {
   motorway: 10,
@@ -302,15 +323,12 @@ export function drawEnvironment(plan: Plan): {kind: string; ring: Spot[]}[] {
   }
   for (const block of plan.blocks) {
     if (block.village) continue;
-    if (block.fabric === 'panel') put('grass', innerLand(block, 5));
-    if (block.fabric === 'mixed' || block.fabric === 'houses') put('garden', innerLand(block, 7));
-    if (block.fabric === 'centre') put('grass', innerLand(block, 21));
+    if (block.green) put('park', innerLand(block));
+    else if (block.fabric === 'panel') put('grass', innerLand(block, 5));
+    else if (block.fabric === 'mixed' || block.fabric === 'houses') put('garden', innerLand(block, 7));
+    else if (block.fabric === 'centre') put('grass', innerLand(block, 21));
   }
-  for (const {
-    at: [lng, lat],
-    radius,
-  } of TEPES)
-    put('scrub', blob(spotAt(lng, lat), radius, chanceFrom(radius)));
+  for (const ring of hilltops()) put('scrub', ring);
   return surfaces;
 }
 

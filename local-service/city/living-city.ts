@@ -1,7 +1,7 @@
 import {createHash} from 'node:crypto';
 import type {Feature, FeatureCollection} from 'geojson';
 import type {Building} from './buildings.ts';
-import {drawCity, drawEnvironment, groves, REGION_BOUNDS, roadProperties} from './cartography.ts';
+import {drawCity, drawEnvironment, groves, inDrawingOrder, REGION_BOUNDS, roadProperties} from './cartography.ts';
 import {chanceFrom} from './chance.ts';
 import type {City, CityFile, CityMapRecord, Point, RoadAccess} from './city.ts';
 import {path, SERVICE_AREA, VILLAGES} from './geography.ts';
@@ -11,7 +11,7 @@ import {findPlaces} from './places.ts';
 import {area, distance, holds, lineLength, positionOf, type Spot, spotAt} from './plane.ts';
 import {createRegister} from './register.ts';
 import {createRoads, spotOf} from './roads.ts';
-import {createClearing, openSquares, raiseSites, siteRings} from './sites.ts';
+import {createClearing, hilltops, openSquares, raiseSites, siteRings} from './sites.ts';
 import {planCity} from './streets.ts';
 import {areaOf, buildingFeature, createTiles, type TileSet} from './tiles.ts';
 
@@ -62,7 +62,7 @@ export function createCity(): City {
   const register = createRegister({ways: plan.ways, places, roads, townOf, served});
   const sites = raiseSites();
   const landmarks = sites.flatMap(site => site.buildings);
-  const cleared = createClearing([...siteRings(sites), ...openSquares().map(({ring}) => ring)]);
+  const cleared = createClearing([...siteRings(sites), ...openSquares().map(({ring}) => ring), ...hilltops()]);
   // Most starts never ask for a tile, so the drawings wait for the first one.
   let tiles: ReturnType<typeof createTiles> | null = null;
   const tile: City['tile'] = (set, z, x, y) => {
@@ -89,7 +89,8 @@ export function createCity(): City {
     [record.vector_url]: () => describe('basemap'),
     [record.road_structures_url]: () =>
       collection(roadFeatures(plan.ways.filter(way => way.brunnel && lineLength(way.line) > 2))),
-    [record.road_details_url]: () => collection(roadFeatures(plan.ways.filter(way => served(way.line[0] ?? [1e9, 0])))),
+    [record.road_details_url]: () =>
+      collection(roadFeatures(inDrawingOrder(plan.ways).filter(way => served(way.line[0] ?? [1e9, 0])))),
     [record.environment_url]: () => collection(drawEnvironment(plan).map(({kind, ring}) => surface(ring, {kind}))),
     [record.canopy_url]: () =>
       collection(

@@ -124,7 +124,7 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
       ...(place.wide && {confirm_dropoff_on_map: true}),
       ...(!place.wide &&
         foothold &&
-        walk > 25 && {
+        walk > 30 && {
           dropoff_access: {
             ...pointOf(foothold.spot),
             address: addressAt(foothold.spot, true) ?? place.name,

@@ -1,4 +1,5 @@
 import type {Building} from './buildings.ts';
+import {TEPES} from './geography.ts';
 import {add, at, type Box, boxOf, centreOf, Grid, holds, overlap, type Spot, scale, spotAt, towards} from './plane.ts';
 
 /**
@@ -8,7 +9,7 @@ import {add, at, type Box, boxOf, centreOf, Grid, holds, overlap, type Spot, sca
 const SITES = `
 24.74140 42.13475 14 126 17 12 hall Централна гара
 24.74500 42.13515 12 46 16 7 block Автогара Юг
-24.71000 42.14640 8 260 200 12 bowl Стадион Пловдив
+24.71130 42.14640 8 260 200 12 bowl Стадион Пловдив
 24.77150 42.13830 84 190 138 15 bowl Стадион Христо Ботев
 24.76990 42.12870 40 185 130 11 bowl Стадион Локомотив
 24.72190 42.14140 4 150 92 19 block Мол Пловдив
@@ -19,14 +20,14 @@ const SITES = `
 24.72150 42.13560 4 70 34 18 court Болница, старо крило
 24.72700 42.13880 8 84 56 16 court Медицински университет
 24.74990 42.14020 2 78 44 17 court Университет
-24.74965 42.14262 -2 52 36 14 court Община
-24.75112 42.14116 4 62 17 22 comb Хотел Тримонциум
-24.74980 42.14150 -4 58 22 13 block Централна поща
-24.74835 42.14790 32 33 27 13 mosque Джумая джамия
+24.74990 42.14262 -2 48 36 14 court Община
+24.75108 42.14116 4 44 17 22 comb Хотел Тримонциум
+24.75000 42.14150 -4 46 22 13 block Централна поща
+24.74865 42.14795 32 33 27 13 mosque Джумая джамия
 24.74700 42.15575 4 66 18 42 comb Хотел Марица
 24.74455 42.14478 0 7 7 17 drum Часовникова кула
 24.73755 42.14340 0 12 12 11 plinth Альоша
-24.74870 42.14470 -10 46 27 17 block Драматичен театър
+24.74935 42.14475 -10 46 27 17 block Драматичен театър
 24.74630 42.15130 5 54 18 14 block Исторически музей
 24.72950 42.15060 2 96 62 17 court Университет по хранителни технологии
 24.84800 42.06980 24 128 38 13 hall Летище
@@ -51,7 +52,7 @@ const SQUARES = `
 24.74180 42.13512 14 92 34 pedestrian_area
 24.74400 42.14105 8 62 40 fountain
 24.74200 42.14120 8 24 24 fountain
-24.71000 42.14640 8 108 70 grass
+24.71130 42.14640 8 108 70 grass
 24.77150 42.13830 84 106 69 grass
 24.76990 42.12870 40 106 69 grass
 24.72190 42.14045 4 150 64 parking
@@ -159,12 +160,16 @@ export const openSquares = (): {kind: string; ring: Spot[]}[] =>
 
 const ROOM = 7; // m between a landmark and the houses next to it
 
+/** The bare tops of the three hills under the Old Town. */
+export const hilltops = (): Spot[][] =>
+  TEPES.map(({at: [lng, lat], radius}) => oval(frame([String(lng), String(lat), '0']), radius * 2, radius * 1.7, 14));
+
 /** Tells which generated buildings stand where a landmark or a square has its place. */
-export function createClearing(rings: readonly Spot[][]) {
+export function createClearing(rings: readonly Spot[][], room = ROOM) {
   const grid = new Grid<{ring: Spot[]; box: Box}>(200);
   for (const ring of rings) {
     const middle = centreOf(ring);
-    const wide = ring.map(spot => add(spot, scale(towards(middle, spot), ROOM)));
+    const wide = ring.map(spot => add(spot, scale(towards(middle, spot), room)));
     const area = boxOf(wide);
     grid.put(area, {ring: wide, box: area});
   }

@@ -40,6 +40,7 @@ import {
   strip,
   towards,
 } from './plane.ts';
+import {createClearing, raiseSites, siteRings} from './sites.ts';
 import {createWeaver} from './weaver.ts';
 
 export interface Way {
@@ -63,6 +64,8 @@ export interface Block {
   fabric: Fabric;
   /** The village, or nothing inside the city. */
   village?: Village;
+  /** A small park instead of houses. */
+  green?: boolean;
 }
 
 export type GroundKind = (typeof GROUNDS)[number]['kind'] | 'water' | 'country' | 'green';
@@ -96,6 +99,17 @@ const MAIN_WIDTH: Record<RoadClass, number> = {
 
 const BANK = 9;
 
+/** The share of blocks that are small parks. */
+const GREEN: Record<Fabric, number> = {
+  old: 0.012,
+  lanes: 0,
+  centre: 0.035,
+  mixed: 0.028,
+  panel: 0.05,
+  houses: 0.008,
+  industry: 0.01,
+};
+
 /** Lays the streets: main roads as they are in the city, and between them as many smaller ones as each district has. */
 export function planCity(): Plan {
   const river = strip(
@@ -122,26 +136,34 @@ export function planCity(): Plan {
   ]);
 
   const grounds: Ground[] = [];
-  const lands: {ring: Corner[]; fabric: Fabric; village?: Village}[] = [];
+  const lands: {ring: Corner[]; fabric: Fabric; texture?: 'yard'; village?: Village}[] = [];
   for (const ring of mesh.lands) {
     const land = judge(ring, river, villages);
-    if ('kind' in land) grounds.push(land);
+    if ('kind' in land && land.kind === 'fair') lands.push({ring, fabric: 'industry', texture: 'yard'});
+    else if ('kind' in land) grounds.push(land);
     else lands.push({ring, ...land});
   }
 
   const weaver = createWeaver();
   const blocks: Block[] = [];
-  for (const {ring, fabric, village} of lands) {
+  const chance = chanceFrom('greens');
+  for (const {ring, fabric, texture, village} of lands) {
     // Country towns are far from every ride: fewer, larger blocks are enough.
-    for (const land of weaver.weave(ring, fabric, village ? Math.max(1, village.radius / 700) : 1)) {
+    for (const land of weaver.weave(ring, texture ?? fabric, village ? Math.max(1, village.radius / 700) : 1)) {
       const yards = fabric === 'panel' && chanceFrom(at(land, 0).at.join()).likely(0.72);
       for (const plot of yards ? weaver.weave(land, 'yard') : [land])
-        blocks.push({id: blocks.length + 1, land: plot, fabric, ...(village && {village})});
+        blocks.push({
+          id: blocks.length + 1,
+          land: plot,
+          fabric,
+          ...(village && {village}),
+          ...(GREEN[fabric] > chance.next() && {green: true}),
+        });
     }
   }
   for (const {kind, ring} of grounds) if (kind === 'park' || kind === 'hill') weaver.weave(ring, 'park');
 
-  const ways = nameWays([...mainWays(mesh.roads, river), ...weaver.ways()]);
+  const ways = joinWays([...mainWays(mesh.roads, river), ...carve(weaver.ways())]);
   return {ways, blocks, grounds, river};
 }
 
@@ -255,8 +277,22 @@ function cutAtWater(line: Spot[], river: Spot[]): {line: Spot[]; wet: boolean}[]
   return pieces;
 }
 
+/** Takes out what would run through a landmark. */
+function carve(ways: Way[]): Way[] {
+  const cleared = createClearing(siteRings(raiseSites()), 4);
+  return ways.flatMap(way => {
+    const runs: Spot[][] = [[]];
+    way.line.forEach((spot, i) => {
+      const next = way.line[i + 1];
+      runs.at(-1)?.push(spot);
+      if (next && [0.1, 0.3, 0.5, 0.7, 0.9].some(share => cleared([between(spot, next, share)]))) runs.push([]);
+    });
+    return runs.length === 1 ? [way] : runs.filter(line => line.length > 1).map(line => ({...way, line}));
+  });
+}
+
 /** Puts the ends of streets into the lines that they end on, and numbers everything. */
-function nameWays(ways: Way[]): Way[] {
+function joinWays(ways: Way[]): Way[] {
   const segments = new Grid<{way: Way; from: Spot; to: Spot}>(120);
   for (const way of ways)
     for (let i = 1; i < way.line.length; i++) {

@@ -42,6 +42,7 @@ interface TileOptions {
 export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions) {
   const drawn = new Grid<Drawing>(1500);
   const wide: Drawing[] = [];
+  const order = new Map(drawings.map((drawing, place) => [drawing, place])); // later features lie on top
   for (const drawing of drawings) {
     const [west, south, east, north] = drawing.box;
     // What spans the country would fill thousands of cells.
@@ -82,7 +83,8 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
       if (list) list.push(feature);
       else found.set(layer, [feature]);
     };
-    for (const drawing of [...wide, ...drawn.near(box)]) {
+    const near = [...wide, ...drawn.near(box)].sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0));
+    for (const drawing of near) {
       if (drawing.from > z || !overlap(drawing.box, box)) continue;
       if (drawing.layer !== 'transportation') {
         if (set === 'basemap') put(drawing.layer, featureOf(drawing));

@@ -33,6 +33,7 @@ export function createCodeField(root: HTMLElement, {get, show, say}: Elements, c
   }
 
   field?.addEventListener('input', changed);
+  field?.addEventListener('focus', () => field.select()); // what is typed replaces a refused code
   field?.addEventListener('paste', event => {
     if (!canPaste() || !event.clipboardData) return;
     event.preventDefault();

@@ -60,6 +60,8 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
   let settledStep: FlowStep = 'phone';
   let awaitingFocus: FlowStep | null = null;
   let entryPlaced = false;
+  /** A control that is disabled while a request runs loses the focus; it gets it back. */
+  let lostFocus: HTMLElement | null = null;
 
   function paint(state: IdentityFlowState, reason?: 'clock') {
     const before = last;
@@ -79,6 +81,8 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     for (const element of panels) element.hidden = element.dataset['identityStep'] !== panel;
     onStepChange(state.step);
 
+    const focused = document.activeElement;
+    if (state.busy && focused instanceof HTMLElement && root.contains(focused)) lostFocus = focused;
     for (const control of controls) control.disabled = state.busy;
     for (const submit of submits) {
       submit.disabled = state.busy || reading.offline;
@@ -267,9 +271,16 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
       settledStep = state.step;
       awaitingFocus = state.step;
     }
-    if (awaitingFocus !== state.step || state.busy) return;
-    awaitingFocus = null;
-    if (!document.hidden) get(focusTarget(state, reading))?.focus({preventScroll: true});
+    if (state.busy) return;
+    const lost = lostFocus;
+    lostFocus = null;
+    if (awaitingFocus === state.step) {
+      awaitingFocus = null;
+      if (!document.hidden) get(focusTarget(state, reading))?.focus({preventScroll: true});
+    } else if (lost && document.activeElement === document.body) {
+      // a refused code is typed again at once
+      (isVerification(state.step) ? get('identity-code') : lost)?.focus({preventScroll: true});
+    }
   }
 
   return {

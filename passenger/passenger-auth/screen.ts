@@ -36,6 +36,8 @@ export function mount({
   const {get, value, fill} = elements;
   if (!get('identity-phone-form') || !get('identity-feedback')) return null;
 
+  /** The button that asked for the running request, where it is not a form's own. */
+  let pressed: HTMLElement | null = null;
   let entered = false; // the session is being opened; the form stays as it is until the screen changes
   const open = () => root.classList.contains('visible') && root.dataset['welcomeMode'] === 'auth';
   const visible = () => !document.hidden && open() && !entered;
@@ -66,7 +68,12 @@ export function mount({
   const flow = create({
     request: (method, path, body, options) =>
       method === 'GET' ? api.get(path, options) : api.post(path, body, options),
-    onState: painter.paint,
+    onState(state, reason) {
+      painter.paint(state, reason);
+      if (!state.configLoading) arrive();
+      pressed?.setAttribute('aria-busy', String(state.busy));
+      if (!state.busy) pressed = null;
+    },
     onAuthenticated(grant) {
       entered = true;
       try {
@@ -170,7 +177,9 @@ export function mount({
   for (const [id, submit] of Object.entries(forms)) {
     get(id)?.addEventListener('submit', event => {
       event.preventDefault();
-      if (!busy()) submit();
+      if (busy()) return;
+      pressed = null;
+      submit();
     });
   }
 
@@ -203,7 +212,21 @@ export function mount({
     'identity-resend': flow.resend,
     'identity-recover': flow.recover,
   };
-  for (const [id, press] of Object.entries(buttons)) get(id)?.addEventListener('click', () => void press());
+  for (const [id, press] of Object.entries(buttons)) {
+    get(id)?.addEventListener('click', () => {
+      pressed = get(id);
+      press();
+    });
+  }
+
+  // Whoever opens the entry wants to type.
+  const entry = get<HTMLDetailsElement>('identity-phone-entry');
+  entry?.querySelector('summary')?.addEventListener('click', event => {
+    if (entry.open) return;
+    event.preventDefault();
+    entry.open = true;
+    get('login-phone')?.focus();
+  });
 
   for (const link of elements.all<HTMLAnchorElement>('[data-identity-legal]')) {
     link.addEventListener('click', event => legal.open(event, link));
@@ -264,6 +287,11 @@ export function mount({
   const {hash, search} = global.location;
   const byUserName = !hash && new URLSearchParams(search).get('login') === 'username';
 
+  // The form waits for the configuration a moment, so that the passenger doesn't see its ways in change.
+  const arrive = () => delete root.dataset['authArriving'];
+  root.dataset['authArriving'] = '';
+  setTimeout(arrive, 400);
+
   refresh();
   measure();
   void flow.loadConfig().then(loaded => {
@@ -271,6 +299,7 @@ export function mount({
     if (!loaded || !byUserName || api.accessToken || step !== 'phone') return;
     if (config?.local.available === true) flow.openLocal('local_login');
   });
+  pressed = get('identity-google');
   google.receiveReturn();
   return flow;
 }

@@ -189,7 +189,8 @@ function useRegionalTiles(style: StyleDraft, config: ActiveRideMapConfig, passen
 }
 
 function showPlaces(style: StyleDraft, mode: DisplayMode | undefined): void {
-  style['font-faces'] = {'Ostrel Places': placeFonts};
+  // Without an address for glyphs the other names would come in whatever typeface the device has.
+  style['font-faces'] = {'Ostrel Places': placeFonts, ...(!style.glyphs && {'Noto Sans Regular': placeFonts})};
   for (const [id, spatial] of [
     ['flat-place-names', false],
     ['landmark-names', true],

@@ -29,6 +29,7 @@ const WINDOWS: Record<string, Window> = {
   day: {width: 390, height: 844, theme: 'light'},
   small: {width: 320, height: 640, theme: 'dark'},
   large: {width: 430, height: 932, theme: 'light'},
+  tablet: {width: 800, height: 1100, theme: 'light'},
   landscape: {width: 844, height: 390, theme: 'light'},
   desktop: {width: 1440, height: 900, theme: 'dark'},
   text: {width: 390, height: 844, theme: 'light', text: 32},

@@ -27,4 +27,7 @@ export function passengerOrderLimit(_quote: Estimate | null): OrderLimit | null 
 
 export function showPassengerOrderLimit(_limit: OrderLimit): void {}
 
+/** Draws attention to what has changed, once; the styles know the attribute. */
+export function playQuoteCue(_element: Element | null, _attribute: string): void {}
+
 export function bindQuote(): void {}

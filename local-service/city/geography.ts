@@ -596,6 +596,7 @@ export const GROUNDS = [
   {kind: 'park', name: 'Парк „Отдих и култура“', at: [24.714, 42.15]},
   {kind: 'bank', name: '', at: [24.7, 42.1551]},
   {kind: 'park', name: 'Парк „Рибница“', at: [24.745, 42.1524]},
+  {kind: 'block', name: '', at: [24.7528, 42.143]},
   {kind: 'fair', name: 'Международен панаир Пловдив', at: [24.7575, 42.1575]},
   {kind: 'bank', name: '', at: [24.7531, 42.1551]},
   {kind: 'bank', name: '', at: [24.7548, 42.1551]},

@@ -46,7 +46,7 @@ const LANDMARKS = `
 24.75270 42.15020 attraction attraction 2 Небет тепе
 24.73755 42.14340 attraction attraction 2 Паметник Альоша
 24.74450 42.14480 attraction attraction 4 Часовниковата кула
-24.74865 42.14795 place_of_worship attraction 3 Джумая джамия
+24.74838 42.14830 place_of_worship attraction 3 Джумая джамия
 24.75215 42.14880 museum museum 2 Етнографски музей
 24.75060 42.14800 museum museum 5 Балабанова къща
 24.75155 42.14800 museum museum 6 Къща Хиндлиян

@@ -232,30 +232,39 @@ export function heartOf(ring: readonly Spot[]): Spot {
 export function frameOf(ring: readonly Spot[]): {direction: Spot; long: number; short: number; middle: Spot} {
   let best = {direction: [1, 0] as Spot, long: 0, short: 0, middle: at(ring, 0)};
   let smallest = Infinity;
-  ring.forEach((a, i) => {
-    const b = at(ring, i + 1);
-    if (distance(a, b) < 4) return;
-    const direction = towards(a, b);
-    const aside = left(direction);
-    let [lowA, highA, lowB, highB] = [Infinity, -Infinity, Infinity, -Infinity];
-    for (const spot of ring) {
-      const u = dot(spot, direction);
-      const v = dot(spot, aside);
+  for (const direction of directionsOf(ring)) {
+    const [dx, dy] = direction;
+    let lowA = Infinity;
+    let highA = -Infinity;
+    let lowB = Infinity;
+    let highB = -Infinity;
+    for (const [x, y] of ring) {
+      const u = x * dx + y * dy;
+      const v = y * dx - x * dy;
       if (u < lowA) lowA = u;
       if (u > highA) highA = u;
       if (v < lowB) lowB = v;
       if (v > highB) highB = v;
     }
-    const [width, depth] = [highA - lowA, highB - lowB];
-    if (width * depth >= smallest) return;
+    const width = highA - lowA;
+    const depth = highB - lowB;
+    if (width * depth >= smallest) continue;
     smallest = width * depth;
+    const aside = left(direction);
     const middle = add(scale(direction, (lowA + highA) / 2), scale(aside, (lowB + highB) / 2));
     best =
       width >= depth
         ? {direction, long: width, short: depth, middle}
         : {direction: aside, long: depth, short: width, middle};
-  });
+  }
   return best;
+}
+
+/** The directions of a ring's longest sides: with more than a dozen the others hardly ever give a narrower frame. */
+function directionsOf(ring: readonly Spot[]): Spot[] {
+  const sides = ring.map((from, i) => ({from, to: at(ring, i + 1), length: distance(from, at(ring, i + 1))}));
+  const long = sides.length > 14 ? sides.sort((a, b) => b.length - a.length).slice(0, 12) : sides;
+  return long.filter(({length}) => length >= 4).map(({from, to}) => towards(from, to));
 }
 
 /** True when two convex rings share more than a border. */

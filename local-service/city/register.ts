@@ -112,7 +112,7 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
   }
 
   const placeResult = (place: Place): FoundPlace => {
-    const foothold = roads.nearest(place.spot, 400);
+    const foothold = roads.nearest(place.spot, 400, way => way.name !== '');
     const walk = foothold ? roads.beside(foothold) : 0;
     const address = addressAt(place.spot, true, 300);
     return {
@@ -128,7 +128,7 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
           dropoff_access: {
             ...pointOf(foothold.spot),
             address: addressAt(foothold.spot, true) ?? place.name,
-            label: foothold.segment.way.name || 'Най-близката улица',
+            label: foothold.segment.way.name,
             walking_distance_m: Math.round(foothold.off * 1.25),
             entrance: pointOf(place.spot),
           },
@@ -155,14 +155,14 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
   const entries: Entry[] = [
     ...[...streets.values()].map(street => ({
       words: wordsOf(`${street.town} ${street.name}`),
-      weight: street.town ? 60 : 30 - Math.min(20, street.length / 200),
+      weight: street.town ? 60 : 22 - Math.min(20, street.length / 150),
       far: !served(alongLine(at(street.pieces, 0).way.line, 0).spot),
       result: (number: string | null) => streetResult(street, number),
       takesHouse: true,
     })),
     ...uniquePlaces(places).map(place => ({
       words: wordsOf(place.name),
-      weight: place.subclass === 'bus_stop' ? 55 : place.rank,
+      weight: place.subclass === 'bus_stop' ? 55 : place.rank + 20 * Number(place.rank > 3),
       far: !served(place.spot),
       result: () => placeResult(place),
       takesHouse: false,
@@ -234,7 +234,7 @@ function uniquePlaces(places: readonly Place[]): Place[] {
 
 /** 0 for the same words, more the less they say; null when a word is not found. */
 function match(asked: readonly string[], words: readonly string[]): number | null {
-  let rank = words.length * 2;
+  let rank = Math.max(0, words.length - asked.length) * 14;
   for (const [i, word] of asked.entries()) {
     const index = words.findIndex(each => each.startsWith(word));
     if (index < 0) {

@@ -167,27 +167,35 @@ function joinLargest(nodes: readonly Node[]) {
   const back = nodes.map((): Node[] => []);
   for (const node of nodes) for (const {to} of node.links) back[to.index]?.push(node);
   const reach = (start: Node, onward: (node: Node) => Iterable<Node>) => {
-    const seen = new Set([start]);
+    const seen = new Uint8Array(nodes.length);
+    seen[start.index] = 1;
+    let count = 1;
     const open = [start];
     for (let node = open.pop(); node; node = open.pop())
-      for (const next of onward(node))
-        if (!seen.has(next)) {
-          seen.add(next);
-          open.push(next);
-        }
-    return seen;
+      for (const next of onward(node)) {
+        if (seen[next.index]) continue;
+        seen[next.index] = 1;
+        count++;
+        open.push(next);
+      }
+    return {seen, count};
   };
 
-  const tried = new Set<Node>();
+  // One-way streets: only what can be reached and left again counts.
+  const tried = new Uint8Array(nodes.length);
   for (const start of nodes) {
-    if (tried.has(start)) continue;
-    const ahead = reach(start, node => node.links.map(link => link.to));
-    for (const node of ahead) tried.add(node);
-    if (ahead.size < nodes.length / 2) continue;
-    // One-way streets: only what can be reached and left again counts.
+    if (tried[start.index]) continue;
+    const ahead = reach(start, function* (node) {
+      for (const {to} of node.links) yield to;
+    });
+    ahead.seen.forEach((seen, i) => {
+      if (seen) tried[i] = 1;
+    });
+    if (ahead.count < nodes.length / 2) continue;
     const behind = reach(start, node => back[node.index] ?? []);
-    for (const node of ahead) node.joined = behind.has(node);
-    if (behind.size > nodes.length / 2) return;
+    if (behind.count < nodes.length / 2) continue;
+    for (const node of nodes) node.joined = Boolean(ahead.seen[node.index] && behind.seen[node.index]);
+    return;
   }
 }
 

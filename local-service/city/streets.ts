@@ -136,10 +136,11 @@ export function planCity(): Plan {
   ]);
 
   const grounds: Ground[] = [];
-  const lands: {ring: Corner[]; fabric: Fabric; texture?: 'yard'; village?: Village}[] = [];
+  const lands: {ring: Corner[]; fabric: Fabric; texture?: 'yard' | 'whole'; village?: Village}[] = [];
   for (const ring of mesh.lands) {
     const land = judge(ring, river, villages);
     if ('kind' in land && land.kind === 'fair') lands.push({ring, fabric: 'industry', texture: 'yard'});
+    else if ('kind' in land && land.kind === 'block') lands.push({ring, fabric: 'centre', texture: 'whole'});
     else if ('kind' in land) grounds.push(land);
     else lands.push({ring, ...land});
   }

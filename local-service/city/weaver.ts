@@ -36,8 +36,8 @@ interface Weave {
   collects: number;
 }
 
-/** `yard` lays the lanes inside an estate, `park` the paths of a park. */
-export type Texture = Fabric | 'yard' | 'park';
+/** `whole` leaves the land uncut, `yard` lays the lanes inside an estate, `park` the paths of a park. */
+export type Texture = Fabric | 'whole' | 'yard' | 'park';
 
 const WEAVES: Record<Texture, Weave> = {
   old: {long: 78, short: 46, stray: 0.3, kind: 'minor', width: 3.6, pavement: 0.8, surface: 'sett', collects: 99},
@@ -46,6 +46,7 @@ const WEAVES: Record<Texture, Weave> = {
   mixed: {long: 150, short: 92, stray: 0.17, kind: 'minor', width: 6.4, pavement: 2.6, collects: 7},
   panel: {long: 330, short: 215, stray: 0.14, kind: 'minor', width: 7, pavement: 3, collects: 4.5},
   yard: {long: 165, short: 96, stray: 0.2, kind: 'service', width: 4.2, pavement: 1, collects: 99},
+  whole: {long: 900, short: 900, stray: 0, kind: 'minor', width: 7, pavement: 2.8, collects: 99},
   houses: {long: 170, short: 80, stray: 0.17, kind: 'minor', width: 5.4, pavement: 1.8, collects: 8},
   industry: {long: 360, short: 230, stray: 0.16, kind: 'minor', width: 7, pavement: 2.5, collects: 99},
   park: {long: 170, short: 110, stray: 0.5, kind: 'path', width: 2.6, pavement: 0, collects: 99},

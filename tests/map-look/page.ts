@@ -16,6 +16,8 @@ export interface Look extends CartographyView {
   bearing?: number;
   route?: LngLat[];
   routeMode?: string;
+  /** The office's street map instead of the passenger's city. */
+  office?: boolean;
 }
 
 let map: RendererMap | null = null;
@@ -30,12 +32,24 @@ async function data(url: string | undefined) {
 }
 
 /** Shows the style alone, as the map scene would hand it to the renderer, and answers when it has come to rest. */
-async function show({config, center, zoom, pitch = 0, bearing = 0, route, routeMode, ...view}: Look): Promise<void> {
+async function show({
+  config,
+  center,
+  zoom,
+  pitch = 0,
+  bearing = 0,
+  route,
+  routeMode,
+  office = false,
+  ...view
+}: Look): Promise<void> {
   map?.remove();
   const {displayMode = '3d', themeWeight = 0} = view;
   map = new RendererMap({
     container: 'map',
-    style: navigationStyle(config, {appearance: 'passenger-ride', themeWeight, placeMode: displayMode}),
+    style: office
+      ? navigationStyle(config, {officeStreetMap: true})
+      : navigationStyle(config, {appearance: 'passenger-ride', themeWeight, placeMode: displayMode}),
     center,
     zoom,
     pitch,
@@ -75,7 +89,7 @@ async function show({config, center, zoom, pitch = 0, bearing = 0, route, routeM
       for (const [name, value] of Object.entries(paint)) shown.setPaintProperty(id, name as never, value as never);
     }
   }
-  applyPassengerExplorationCartography(shown, {...view, zoom});
+  if (!office) applyPassengerExplorationCartography(shown, {...view, zoom});
   await settled(shown);
 }
 

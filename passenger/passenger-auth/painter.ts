@@ -276,7 +276,8 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     lostFocus = null;
     if (awaitingFocus === state.step) {
       awaitingFocus = null;
-      if (!document.hidden) get(focusTarget(state, reading))?.focus({preventScroll: true});
+      const target = focusTarget(state, reading);
+      if (target && !document.hidden) get(target)?.focus({preventScroll: true});
     } else if (lost && document.activeElement === document.body) {
       // a refused code is typed again at once
       (isVerification(state.step) ? get('identity-code') : lost)?.focus({preventScroll: true});
@@ -307,7 +308,7 @@ function deliveryText({devCode, deliveryStatus, deliveryMessage}: IdentityFlowSt
   }
 }
 
-function focusTarget({step, configLoading}: IdentityFlowState, reading: Reading): string {
+function focusTarget({step, configLoading}: IdentityFlowState, reading: Reading): string | null {
   const {closed, googleReady, googleOnly, emailReady} = reading;
   if (closed) return 'identity-check-availability';
   switch (step) {
@@ -336,6 +337,6 @@ function focusTarget({step, configLoading}: IdentityFlowState, reading: Reading)
     case 'reset_password':
       return 'identity-new-password';
     default:
-      return '';
+      return null;
   }
 }

@@ -1,0 +1,26 @@
+import type {Page} from '@playwright/test';
+import type {Control} from '../../local-service/control.ts';
+import {expect} from './service.ts';
+
+/** The field of the step in view; several steps have one of the same name. */
+export const field = (page: Page, label: string) =>
+  page.locator('#s-login').getByLabel(label, {exact: true}).filter({visible: true});
+
+export const press = (page: Page, name: string) => page.getByRole('button', {name, exact: true}).click();
+
+export const feedback = (page: Page) => page.locator('#identity-feedback');
+
+export const home = (page: Page) => expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+
+export async function enterPhone(page: Page, phone: string): Promise<void> {
+  await page.getByText('Продължи с телефон').click();
+  await field(page, 'Телефонен номер').fill(phone);
+  await press(page, 'Продължи');
+}
+
+/** Types the code that the service has sent to a phone number or an e-mail address. */
+export async function enterCode(page: Page, control: Control, to: string): Promise<void> {
+  await expect.poll(() => control.lastCode({to})).not.toBeNull();
+  await page.locator('#identity-code').fill(control.lastCode({to}) ?? '');
+  await press(page, 'Потвърди');
+}

@@ -179,9 +179,14 @@ function drawCountry(plan: Plan): Sketch[] {
       const piece = river.slice(i, i + length);
       i += length + Math.round(chance.range(0, 3));
       if (piece.length < 3 || piece.some(([x]) => x > -3000 && x < 3400)) continue;
-      const width = piece.map((_, k) => (k === 0 || k === piece.length - 1 ? 6 : chance.range(22, 75)));
-      const off = piece.map((spot, k): Spot => {
-        const way = towards(at(piece, Math.max(0, k - 1)), at(piece, Math.min(piece.length - 1, k + 1)));
+      const bed = smooth(piece, 55);
+      const [breadth, phase] = [chance.range(26, 62), chance.range(0, 6)];
+      const width = bed.map((_, k) => {
+        const share = (k + 0.2) / (bed.length - 0.6);
+        return 3 + breadth * Math.sin(Math.PI * share) ** 0.5 * (1 + 0.35 * Math.sin(phase + k * 0.8));
+      });
+      const off = bed.map((spot, k): Spot => {
+        const way = towards(at(bed, Math.max(0, k - 1)), at(bed, Math.min(bed.length - 1, k + 1)));
         return add(spot, scale(left(way), side * (RIVER.halfWidth + at(width, k))));
       });
       banks.push(strip(off, k => at(width, k)));

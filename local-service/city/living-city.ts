@@ -7,13 +7,14 @@ import type {City, CityFile, CityMapRecord, Point, RoadAccess} from './city.ts';
 import {path, SERVICE_AREA, VILLAGES} from './geography.ts';
 import {inset} from './mesh.ts';
 import {giveNames} from './names.ts';
+import {takePhoto} from './orthophoto.ts';
 import {findPlaces} from './places.ts';
 import {area, distance, holds, lineLength, positionOf, type Spot, spotAt} from './plane.ts';
 import {createRegister} from './register.ts';
 import {createRoads, spotOf} from './roads.ts';
 import {createClearing, hilltops, openSquares, raiseSites, siteRings} from './sites.ts';
 import {planCity} from './streets.ts';
-import {areaOf, buildingFeature, createTiles, type TileSet} from './tiles.ts';
+import {areaOf, buildingFeature, createTiles, type TileSet, type Tiles} from './tiles.ts';
 
 /** Raised by hand whenever the city comes out different, so that clients take the new tiles. */
 const EDITION = 'plovdiv 1';
@@ -64,11 +65,12 @@ export function createCity(): City {
   const landmarks = sites.flatMap(site => site.buildings);
   const cleared = createClearing([...siteRings(sites), ...openSquares().map(({ring}) => ring), ...hilltops()]);
   // Most starts never ask for a tile, so the drawings wait for the first one.
-  let tiles: ReturnType<typeof createTiles> | null = null;
-  const tile: City['tile'] = (set, z, x, y) => {
-    tiles ??= createTiles({drawings: drawCity(plan, places), blocks: plan.blocks, landmarks, cleared});
-    return tiles(set, z, x, y);
+  let made: Tiles | null = null;
+  const tiles = () => {
+    made ??= createTiles({drawings: drawCity(plan, places), blocks: plan.blocks, landmarks, cleared});
+    return made;
   };
+  const tile: City['tile'] = (set, z, x, y) => tiles().tile(set, z, x, y);
 
   const collection = (features: Feature[]): FeatureCollection => ({type: 'FeatureCollection', features});
   const surface = (ring: Spot[], properties: Feature['properties']): Feature => ({
@@ -88,7 +90,7 @@ export function createCity(): City {
     [record.direct_osm_tiles_url]: () => describe('regional'),
     [record.vector_url]: () => describe('basemap'),
     [record.road_structures_url]: () =>
-      collection(roadFeatures(plan.ways.filter(way => way.brunnel && lineLength(way.line) > 2))),
+      collection(roadFeatures(plan.ways.filter(way => way.brunnel && lineLength(way.line) > 2)).map(measured)),
     [record.road_details_url]: () =>
       collection(roadFeatures(inDrawingOrder(plan.ways).filter(way => served(way.line[0] ?? [1e9, 0])))),
     [record.environment_url]: () => collection(drawEnvironment(plan).map(({kind, ring}) => surface(ring, {kind}))),
@@ -110,6 +112,11 @@ export function createCity(): City {
       if (root !== ROOTS[set]) continue;
       const body = tile(set, Number(z), Number(x), Number(y));
       return body && {type: 'application/vnd.mapbox-vector-tile', body};
+    }
+    const [, level, column, row] = /^\/map-tiles\/orthophoto\/(\d+)\/(\d+)\/(\d+)\.jpg$/.exec(address) ?? [];
+    if (level) {
+      const body = await takePhoto(tiles(), Number(level), Number(column), Number(row));
+      return body && {type: 'image/jpeg', body};
     }
     const make = Object.hasOwn(files, address) ? files[address] : undefined;
     if (!make) return null;
@@ -145,6 +152,19 @@ export function createCity(): City {
     roadAccess,
     route: roads.route,
   };
+}
+
+/** The footbridge to the island was measured; every other structure is left for the reader to derive. */
+function measured(feature: Feature): Feature {
+  if (feature.properties?.['name'] !== 'Мост към Адата') return feature;
+  const deck = {
+    structure_kind: 'walkway',
+    width_m: 3,
+    deck_height_m: 4.5,
+    deck_thickness_m: 0.5,
+    deck_height_estimated: false,
+  };
+  return {...feature, properties: {...feature.properties, ...deck}};
 }
 
 const REBUILT = 90_000_000; // the main station

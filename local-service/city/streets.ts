@@ -40,7 +40,7 @@ import {
   strip,
   towards,
 } from './plane.ts';
-import {createClearing, raiseSites, siteRings} from './sites.ts';
+import {createClearing, hilltops, openSquares, raiseSites, siteRings} from './sites.ts';
 import {createWeaver} from './weaver.ts';
 
 export interface Way {
@@ -224,10 +224,9 @@ function judge(ring: Corner[], river: Spot[], villages: {village: Village; edge:
 
   const size = area(spots);
   const narrow = frameOf(spots);
-  const bank = ring.some(corner => corner.reach === BANK);
-  if (bank && narrow.short < 330 && size / narrow.long < 135) return {kind: 'bank', name: '', ring};
-  if (size < 900 || narrow.short < 30 || size / lineLength([...spots, at(spots, 0)]) < 11)
-    return {kind: 'green', name: '', ring};
+  const breadth = (2 * size) / lineLength([...spots, at(spots, 0)]); // of a long strip
+  if (breadth < 115 && ring.some(corner => corner.reach === BANK)) return {kind: 'bank', name: '', ring};
+  if (size < 900 || narrow.short < 30 || breadth < 22) return {kind: 'green', name: '', ring};
 
   const home = villages.find(({edge}) => holds(edge, heart));
   if (home) return {fabric: 'houses', village: home.village};
@@ -280,7 +279,8 @@ function cutAtWater(line: Spot[], river: Spot[]): {line: Spot[]; wet: boolean}[]
 
 /** Takes out what would run through a landmark. */
 function carve(ways: Way[]): Way[] {
-  const cleared = createClearing(siteRings(raiseSites()), 4);
+  const open = openSquares().filter(({kind}) => kind === 'amphitheatre');
+  const cleared = createClearing([...siteRings(raiseSites()), ...open.map(({ring}) => ring), ...hilltops()], 4);
   return ways.flatMap(way => {
     const runs: Spot[][] = [[]];
     way.line.forEach((spot, i) => {

@@ -52,7 +52,11 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
   const land = new Grid<Block>(1000);
   for (const block of blocks) land.put(landBox(block.land), block);
 
-  const known = landmarks.map(building => ({feature: buildingFeature(building), box: boxOf(building.parts.flat(2))}));
+  const known = landmarks.map(building => ({
+    building,
+    feature: buildingFeature(building),
+    box: boxOf(building.parts.flat(2)),
+  }));
 
   const features = new WeakMap<Drawing, Feature>();
   const featureOf = (drawing: Drawing): Feature => {
@@ -65,16 +69,26 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
     return feature;
   };
 
-  const built = new Map<Block, Feature[]>();
-  const buildingsOf = (block: Block): Feature[] => {
+  const built = new Map<Block, {building: Building; feature: Feature}[]>();
+  const buildingsOf = (block: Block) => {
     let list = built.get(block);
     if (!list) {
       const standing = buildBlock(block).filter(({parts}) => !parts.some(([ring = []]) => cleared(ring)));
-      list = standing.map(buildingFeature);
+      list = standing.map(building => ({building, feature: buildingFeature(building)}));
       built.set(block, list);
     }
     return list;
   };
+
+  const drawingsIn = (z: number, box: Box) =>
+    [...wide, ...drawn.near(box)]
+      .filter(drawing => drawing.from <= z && overlap(drawing.box, box))
+      .sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0));
+
+  function* housesIn(box: Box) {
+    for (const landmark of known) if (overlap(landmark.box, box)) yield landmark;
+    for (const block of land.near(box)) if (overlap(landBox(block.land), box)) yield* buildingsOf(block);
+  }
 
   function layers(set: TileSet, z: number, box: Box): Map<string, Feature[]> {
     const found = new Map<string, Feature[]>();
@@ -83,9 +97,7 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
       if (list) list.push(feature);
       else found.set(layer, [feature]);
     };
-    const near = [...wide, ...drawn.near(box)].sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0));
-    for (const drawing of near) {
-      if (drawing.from > z || !overlap(drawing.box, box)) continue;
+    for (const drawing of drawingsIn(z, box)) {
       if (drawing.layer !== 'transportation') {
         if (set === 'basemap') put(drawing.layer, featureOf(drawing));
         continue;
@@ -94,17 +106,12 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
       put('transportation', featureOf(drawing));
       if (drawing.properties['name']) put('transportation_name', featureOf(drawing));
     }
-    if (z >= 12) {
-      for (const landmark of known) if (overlap(landmark.box, box)) put('building', landmark.feature);
-      for (const block of land.near(box))
-        if (overlap(landBox(block.land), box))
-          for (const feature of buildingsOf(block)) if (z > 12 || showsFromAfar(feature)) put('building', feature);
-    }
+    if (z >= 12) for (const {feature} of housesIn(box)) if (z > 12 || showsFromAfar(feature)) put('building', feature);
     return found;
   }
 
   const kept = new Map<string, Uint8Array>();
-  return function tile(set: TileSet, z: number, x: number, y: number): Uint8Array | null {
+  function tile(set: TileSet, z: number, x: number, y: number): Uint8Array | null {
     const count = 2 ** z;
     if (z < 10 || z > 14 || ![x, y].every(value => Number.isInteger(value) && value >= 0 && value < count)) return null;
     const key = `${set}/${z}/${x}/${y}`;
@@ -129,8 +136,12 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
     if (kept.size >= KEPT && oldest) kept.delete(oldest);
     kept.set(key, body);
     return body;
-  };
+  }
+
+  return {tile, drawingsIn, housesIn};
 }
+
+export type Tiles = ReturnType<typeof createTiles>;
 
 /** Large or tall enough to be seen over the whole city. */
 const showsFromAfar = ({properties}: Feature) => properties?.['city_overview'] === true;
@@ -154,10 +165,10 @@ export function buildingFeature({id, source, part, parts, height, from}: Buildin
   return {type: 'Feature', id, properties, geometry};
 }
 
-function tileBox(z: number, x: number, y: number): Box {
+/** What a tile covers on the plane, with a margin in shares of its side. */
+export function tileBox(z: number, x: number, y: number, margin = BUFFER / EXTENT): Box {
   const lng = (column: number) => (column / 2 ** z) * 360 - 180;
   const lat = (row: number) => (Math.atan(Math.sinh(Math.PI * (1 - (2 * row) / 2 ** z))) * 180) / Math.PI;
-  const margin = BUFFER / EXTENT;
   const [west, south] = spotAt(lng(x - margin), lat(y + 1 + margin));
   const [east, north] = spotAt(lng(x + 1 + margin), lat(y - margin));
   return [west, south, east, north];

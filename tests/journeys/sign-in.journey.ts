@@ -141,3 +141,23 @@ test('a number that the server knows well enough needs no code', async ({page}) 
   await enterPhone(page, '0888 000 003');
   await home(page);
 });
+
+test('a passenger links Google from the profile and can sign in with it afterwards', async ({page, signIn}) => {
+  await signIn(page, '+359888000002');
+  await page.goto('/');
+  await home(page);
+  await page.evaluate("show('s-profile')");
+  await press(page, 'Свържи Google');
+  await page.locator('#profile-google-password').fill('sedem-tepeta');
+  await page.locator('#profile-google-submit').click();
+  await page.getByText('Мария Петрова').click();
+  await expect(page.getByText('Google е свързан.')).toBeVisible();
+  await home(page);
+
+  await page.evaluate(() => localStorage.clear());
+  await page.goto('/');
+  await press(page, 'Продължи с Google');
+  await page.getByText('Мария Петрова').click();
+  await home(page);
+  expect(await page.evaluate('api.user.first_name')).toBe('Калин');
+});

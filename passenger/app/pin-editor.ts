@@ -121,13 +121,14 @@ export function createPinEditor(
     }
   }
 
-  /** The flat map moves by whole pixels, so the foot goes to where its point has really come. */
+  /** The flat map stands on whole pixels, so the foot goes to where its point has really come. */
   function centreFlat(flat: FlatMap, zoom: number, [x, y]: [number, number]): void {
-    const pan: [number, number] = [-Math.round(x), -Math.round(y)];
     flat.setView([settled.lat, settled.lng], zoom, {animate: false});
-    flat.panBy(pan, {animate: false});
+    flat.panBy([-Math.round(x), -Math.round(y)], {animate: false});
     if (!frame) return;
-    frame = {...frame, x: frame.width / 2 - pan[0], y: frame.height / 2 - pan[1]};
+    const inLayer = flat.project([settled.lat, settled.lng]).subtract(flat.getPixelOrigin());
+    const {x: footX, y: footY} = flat.layerPointToContainerPoint(inLayer);
+    frame = {...frame, x: footX, y: footY};
     placeFoot();
   }
 

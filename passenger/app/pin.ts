@@ -88,6 +88,7 @@ export function openPin(
 
   booking.pinTarget = which;
   paintAddress('Проверяваме адреса…', null);
+  element('pin-addr').style.removeProperty('min-height');
   element('s-pin').dataset['target'] = which;
   element('pin-title').textContent = title(subject);
   element('pin-instruction').textContent = instruction(subject);
@@ -126,7 +127,11 @@ function instruction({target, saving, landmark, edited}: PinSubject): string {
 function paintAddress(text: string, point: ValidatedPoint | null): void {
   validatedPin = point;
   const line = element('pin-addr');
-  if (line.textContent !== text) line.textContent = text;
+  if (line.textContent !== text) {
+    // A long address may make the sheet grow, once. If it shrank again with every check, each would move the map.
+    line.style.minHeight = `${line.offsetHeight}px`;
+    line.textContent = text;
+  }
   line.dataset['ok'] = point ? '1' : '0';
   paintConfirm();
 }

@@ -158,17 +158,44 @@ export async function saveFavorite(point: BookingPoint): Promise<boolean> {
 
 // Both lists
 
+/**
+ * Which lists home had when it was last seen. Their room is kept while they load, so that the main button does not
+ * slide away from under a thumb.
+ */
+const ROOM_KEPT = 'kx_passenger_home_lists';
+
+function keepRoom(): void {
+  try {
+    for (const id of localStorage.getItem(ROOM_KEPT)?.split(' ') ?? []) {
+      document.getElementById(id)?.setAttribute('data-awaited', '');
+    }
+  } catch {
+    // without storage the lists open their room when they come
+  }
+}
+
+function noteRoom(): void {
+  const filled = ['home-saved-places', 'recent-list'].filter(id => element(id).childElementCount > 0);
+  try {
+    localStorage.setItem(ROOM_KEPT, filled.join(' '));
+  } catch {
+    // as above
+  }
+}
+
 const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]}>();
 
 /** Leaves a list that has not changed alone, with its focus, and an opened one open. */
 function paint(list: HTMLElement, markup: string, points: BookingPoint[]): void {
   const before = painted.get(list);
   painted.set(list, {markup, points});
+  list.removeAttribute('data-awaited');
   if (before?.markup === markup && list.childElementCount > 0) return;
   const open = list.querySelector('details')?.open === true;
   list.innerHTML = markup;
   const details = list.querySelector('details');
   if (details) details.open = open;
+  noteRoom();
   if (points.length > 0) motion()?.firstRender?.(list);
 }
 
@@ -182,6 +209,7 @@ function choose(event: Event): void {
 }
 
 export function bindHomePlaces(): void {
+  keepRoom();
   element('recent-list').addEventListener('click', choose);
   element('home-saved-places').addEventListener('click', choose);
   document.addEventListener('screenchange', event => {

@@ -49,13 +49,13 @@ test('planned rides stand on home by their time in Sofia, the next one first', (
   planned('1', '2026-08-26T21:05:00Z', {dropoff: point('ул. „Цар Борис III“', {name: 'Панаир'})});
   renderSchedBanner();
   expect(all('.ticket-day')).toEqual(['27', '28']);
-  expect(all('.trip-ticket time')[0]).toMatch(/27.+00:05/);
+  expect(all('.trip-ticket time')[0]).toBe('27 авг., 00:05');
   expect(all('.trip-ticket b')).toEqual(['Панаир', 'Дестинация']);
 
   neighbours.OstrelPassengerLocale = {language: 'en'};
   renderSchedBanner();
   delete neighbours.OstrelPassengerLocale;
-  expect(all('.trip-ticket time')[1]).toMatch(/28 Aug.+09:40/);
+  expect(all('.trip-ticket time')[1]).toBe('28 Aug, 09:40');
 });
 
 test('a ticket opens the whole way, whatever its texts hold', () => {

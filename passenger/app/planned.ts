@@ -6,16 +6,17 @@ import {element, messageOf, toast} from './library.ts';
 import {closeModal, modal} from './screens.ts';
 import {passengerSession, passengerSessionCurrent, shell} from './state.ts';
 
-/** The planned time as the tickets and the options show it. */
+/** The planned time as the tickets and the options show it: "28 авг., 09:40". */
 export function scheduledTime(instant: Instant): string {
-  return new Intl.DateTimeFormat(passengerLocale(), {
-    timeZone: 'Europe/Sofia',
-    day: 'numeric',
-    month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  }).format(new Date(instant));
+  const date = new Date(instant);
+  const locale = passengerLocale();
+  const part = (options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(locale, {timeZone: 'Europe/Sofia', ...options}).format(date);
+  const day = part({day: 'numeric'});
+  const clock = part({hour: '2-digit', minute: '2-digit', hourCycle: 'h23'});
+  // Bulgarian formatting abbreviates a month to its number, which next to a time of day is hard to read.
+  const month = locale === 'bg-BG' ? part({month: 'long'}).replace(/^(.{3}).{2,}$/, '$1.') : part({month: 'short'});
+  return `${day} ${month}, ${clock}`;
 }
 
 /** The ticket's large mark. */

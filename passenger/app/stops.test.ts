@@ -68,7 +68,7 @@ test('a place without coordinates or a name is no stop', () => {
 
 test('a removed stop gives its number to the next one and asks for a new price', () => {
   document.querySelector<HTMLElement>('[data-remove-stop="0"]')?.click();
-  expect(rows().map(({ariaLabel}) => ariaLabel)).toEqual(['Редактирай спирка 1: втора']);
+  expect(rows().map(row => row.getAttribute('aria-label'))).toEqual(['Редактирай спирка 1: втора']);
   expect(quote.gotoOptions).toHaveBeenCalledOnce();
 });
 

@@ -248,6 +248,13 @@ export const EXAMPLES: Record<string, Example> = {
     show: [],
     set: {'#btn-order': {disabled: ''}},
   },
+  'quote-stops': {
+    ...quote,
+    fill: {
+      ...quote.fill,
+      '#stops-chips': `<div class="stop"><button class="row" type="button"><i class="stop-number">1</i><b>ул. „Иван Вазов“ 23</b></button><button class="icon-btn" type="button" aria-label="Премахни спирка 1">${icon('x')}</button></div>`,
+    },
+  },
   searching: {
     screen: 's-searching',
     fill: {

@@ -1,0 +1,357 @@
+import type {Page} from '@playwright/test';
+import type {CityParts} from '../../passenger/active/map-scene/city-parts.ts';
+import type {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
+import type {MapSceneOptions, SceneLayer} from '../../passenger/active/types.ts';
+import type {page as names} from '../../shared/page-scope.ts';
+import {expect, test} from './service.ts';
+
+interface Bench {
+  open(options?: MapSceneOptions, parts?: CityParts): MapScene;
+  /** Every report of every map, oldest first. */
+  reports: string[];
+  /** Settles when the map has nothing left to draw. */
+  still(scene: MapScene): Promise<void>;
+}
+
+// Small, because the graphics are computed in software here.
+test.use({viewport: {width: 300, height: 420}, deviceScaleFactor: 1});
+test.setTimeout(120_000);
+
+/** Maps on a page of their own, over the whole screen. */
+async function openBench(page: Page, problems: string[] = []): Promise<void> {
+  await page.goto('/', {waitUntil: 'networkidle'});
+  problems.length = 0; // the page's own
+  await page.evaluate(async () => {
+    const {ostrelAssetUrl} = globalThis as unknown as typeof names;
+    const address = '/shared/maps/mobility-renderer.js';
+    const engine: {MapScene: typeof MapScene} = await import(ostrelAssetUrl?.(address) ?? address);
+    const reports: string[] = [];
+    const tools: Bench = {
+      reports,
+      open(options = {}, parts) {
+        const container = document.createElement('div');
+        container.className = 'bench-map';
+        container.style.cssText = 'position: fixed; inset: 0; z-index: 99999';
+        document.body.append(container);
+        const number = document.querySelectorAll('.bench-map').length;
+        return new engine.MapScene(
+          container,
+          {
+            appearance: 'passenger-ride',
+            bookingMap: true,
+            qualityLocked: false,
+            qualityPreference: 'high',
+            displayMode: '2d',
+            onStatus: (kind, text) => reports.push(`${number} ${kind}${text && `: ${text}`}`),
+            ...options,
+          },
+          parts,
+        );
+      },
+      async still(scene) {
+        const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
+        await scene.ready;
+        while (!scene.hasGeography(false) && !scene.getFlatMap()) await frame();
+        const map = scene.getMap();
+        let frames = 0;
+        const drawn = () => {
+          frames = 0;
+        };
+        map?.on('render', drawn);
+        while (map && frames++ < 20) await frame();
+        map?.off('render', drawn);
+      },
+    };
+    Object.assign(globalThis, {bench: tools});
+  });
+}
+
+declare global {
+  var bench: Bench;
+}
+
+for (const displayMode of ['2d', '3d'] as const) {
+  test(`a still map in ${displayMode} draws nothing`, async ({page, consoleProblems}) => {
+    await openBench(page, consoleProblems);
+    const frames = await page.evaluate(async mode => {
+      const {open, still} = bench;
+      const scene = open({displayMode: mode, zoom: 17});
+      await still(scene);
+      let drawn = 0;
+      scene.getMap()?.on('render', () => drawn++);
+      await new Promise(resolve => setTimeout(resolve, 1500));
+      return drawn;
+    }, displayMode);
+    expect(frames).toBe(0);
+    expect(await page.evaluate(() => bench.reports)).toEqual(['1 loading: Зареждаме Пловдив', '1 ready']);
+    expect(consoleProblems).toEqual([]);
+  });
+}
+
+const DISTURBANCES: Record<string, (scene: MapScene) => unknown> = {
+  retry: scene => scene.retry(),
+  flat: scene => scene.setDisplayMode('2d', {chunked: true}),
+  tilted: scene => scene.setDisplayMode('3d', {chunked: true}),
+  tiltedNow: scene => scene.setDisplayMode('3d'),
+  light: () => document.dispatchEvent(new CustomEvent('themechange', {detail: 'light'})),
+  dark: () => document.dispatchEvent(new CustomEvent('themechange', {detail: 'dark'})),
+  covered: scene => scene.setCovered(true),
+  uncovered: scene => scene.setCovered(false),
+  suspended: scene => scene.suspend(),
+  quality: scene => scene.setQuality('medium'),
+  loseGpu(scene) {
+    const gl = scene.getMap()?.getCanvas().getContext('webgl2');
+    const loss = gl?.getExtension('WEBGL_lose_context');
+    loss?.loseContext();
+    setTimeout(() => loss?.restoreContext(), 60);
+  },
+};
+
+/** Chosen by a small generator of its own, so that a failure can be repeated. */
+function disorder(seed: number, length: number): [name: string, after: number][] {
+  let state = seed;
+  const next = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const kinds = Object.keys(DISTURBANCES);
+  return Array.from({length}, () => [kinds[next(kinds.length)] ?? 'retry', next(4) === 0 ? next(700) : next(60)]);
+}
+
+for (const seed of [11, 23, 37, 58]) {
+  test(`whatever comes in the middle of a start, one living map is left (${seed})`, async ({page}) => {
+    await openBench(page);
+    const steps = disorder(seed, 24);
+    const sources = Object.fromEntries(Object.entries(DISTURBANCES).map(([name, act]) => [name, act.toString()]));
+    const left = await page.evaluate(
+      async ([order, acts]) => {
+        const {open, still, reports} = bench;
+        const scene = open();
+        for (const [name, after] of order) {
+          const source = acts[name] ?? '';
+          const act = new Function(
+            `return ${/^(async )?\w+\(\w*\) \{/.test(source) ? `function ${source}` : source}`,
+          )();
+          act(scene);
+          await new Promise(resolve => setTimeout(resolve, after));
+        }
+        scene.setCovered(false);
+        scene.setDisplayMode('3d');
+        await new Promise(resolve => setTimeout(resolve, 300));
+        await still(scene);
+        const alive = {
+          canvases: document.querySelectorAll('.bench-map canvas.maplibregl-canvas').length,
+          credits: document.querySelectorAll('.bench-map .map-credit-line').length,
+          painted: scene.hasGeography(),
+          mode: scene.getDisplayMode(),
+          pitched: (scene.getMap()?.getMaxPitch() ?? 0) > 0,
+          last: reports.at(-1),
+        };
+        scene.destroy();
+        const told = reports.length;
+        document.dispatchEvent(new CustomEvent('themechange', {detail: 'dark'}));
+        await new Promise(resolve => setTimeout(resolve, 800));
+        return {...alive, late: reports.length - told, leftovers: document.querySelectorAll('.bench-map *').length};
+      },
+      [steps, sources] as const,
+    );
+    expect(left, JSON.stringify(steps)).toEqual({
+      canvases: 1,
+      credits: 1,
+      painted: true,
+      mode: '3d',
+      pitched: true,
+      last: '1 ready',
+      late: 0,
+      leftovers: 0,
+    });
+  });
+}
+
+test('twenty maps, opened and closed at every stage, leave nothing behind', async ({page, consoleProblems}) => {
+  await openBench(page, consoleProblems);
+  const openings = (count: number) =>
+    page.evaluate(async times => {
+      const refs: WeakRef<object>[] = [];
+      for (let i = 0; i < times; i++) {
+        const scene = bench.open({displayMode: i % 2 ? '3d' : '2d'});
+        if (i % 4) await scene.ready;
+        if (i % 4 > 1) await scene.whenRendered();
+        const map = scene.getMap();
+        refs.push(new WeakRef(scene), ...(map ? [new WeakRef(map)] : []));
+        scene.destroy();
+        document.querySelector('.bench-map')?.remove();
+      }
+      Object.assign(globalThis, {refs});
+      return refs.length;
+    }, count);
+  expect(await openings(20)).toBeGreaterThan(30);
+  await page.waitForTimeout(1600); // timers that were running may end
+  await page.requestGC();
+  const alive = await page.evaluate(() => {
+    const {refs} = globalThis as unknown as {refs: WeakRef<object>[]};
+    return refs.map(ref => ref.deref()?.constructor.name).filter(Boolean);
+  });
+  expect(alive.length).toBeLessThanOrEqual(2); // the engine remembers the last map that it worked on
+  expect(consoleProblems).toEqual([]);
+});
+
+test('a lost graphics context comes back with the same view and every layer', async ({page}) => {
+  await openBench(page);
+  const seen = await page.evaluate(async () => {
+    const {open, still, reports} = bench;
+    const log: string[] = [];
+    let coats = 0;
+    /** A real layer, if a small one: it paints a corner of the screen. */
+    const surfaceCoat = (): SceneLayer => {
+      const name = `coat ${++coats}`;
+      let drawn = false;
+      let tier = '';
+      return {
+        id: 'world-surface-materials',
+        type: 'custom',
+        renderingMode: '3d',
+        onAdd: (_, gl) => log.push(`${name} added ${gl.isContextLost() ? 'too late' : ''}`.trim()),
+        render(gl) {
+          gl.enable(gl.SCISSOR_TEST);
+          gl.scissor(0, 0, 20, 20);
+          gl.clearColor(1, 0, 0, 1);
+          gl.clear(gl.COLOR_BUFFER_BIT);
+          gl.disable(gl.SCISSOR_TEST);
+          if (!drawn) log.push(`${name} drawn`);
+          drawn = true;
+        },
+        onRemove: () => log.push(`${name} removed`),
+        setQuality(quality) {
+          if (tier !== quality) log.push(`${name} ${quality}`);
+          tier = quality;
+        },
+      };
+    };
+    const scene = open({displayMode: '3d', zoom: 17, center: [42.1501, 24.7505]}, {surfaceCoat});
+    await still(scene);
+    const before = scene.getMap();
+    before?.jumpTo({center: [24.76, 42.145], zoom: 16.5, bearing: 12, pitch: 40});
+    await still(scene);
+
+    const loss = before?.getCanvas().getContext('webgl2')?.getExtension('WEBGL_lose_context');
+    loss?.loseContext();
+    await new Promise(resolve => setTimeout(resolve, 100));
+    // Callers go on as if nothing had happened.
+    scene.setRoute([
+      [42.145, 24.76],
+      [42.146, 24.761],
+    ]);
+    scene.setPoints([{lat: 42.145, lng: 24.76, kind: 'pickup'}]);
+    scene.setTarget({lat: 42.146, lng: 24.761});
+    scene.setDisplayMode('3d');
+    scene.setTheme('light');
+    loss?.restoreContext();
+    await new Promise(resolve => setTimeout(resolve, 100));
+    await still(scene);
+
+    const after = scene.getMap();
+    const {lng, lat} = scene.getCenter() as {lng: number; lat: number};
+    const view = [lng, lat, after?.getZoom(), after?.getBearing()].map(value => Number(value?.toFixed(3)));
+    const order = after?.getLayersOrder() ?? [];
+    const below = order.indexOf('world-surface-materials') < order.indexOf('building-flat');
+    scene.destroy();
+    return {replaced: before !== after, view, log, below, reports};
+  });
+  expect(seen.reports).toEqual([
+    '1 loading: Зареждаме Пловдив',
+    '1 ready',
+    '1 error: Графичният режим е прекъснат. Опитай отново.',
+    '1 loading: Зареждаме Пловдив',
+    '1 ready',
+  ]);
+  expect(seen).toMatchObject({replaced: true, view: [24.76, 42.145, 16.5, 12], below: true});
+  const life = (name: string) => ['added', 'high', 'drawn', 'removed'].map(step => `${name} ${step}`);
+  expect(seen.log).toEqual([...life('coat 1'), ...life('coat 2')]);
+});
+
+test('a device without the renderer gets the flat map with all that was asked for', async ({page}) => {
+  await openBench(page);
+  const seen = await page.evaluate(async () => {
+    const {getContext} = HTMLCanvasElement.prototype;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: unknown[]) {
+      return kind.startsWith('webgl') ? null : getContext.call(this, kind as '2d', ...(rest as []));
+    } as typeof getContext;
+    const modes: unknown[] = [];
+    const scene = bench.open({displayMode: '3d', center: [42.15, 24.75], onDisplayMode: (...told) => modes.push(told)});
+    scene.setPoints([{lat: 42.15, lng: 24.75, kind: 'pickup'}]);
+    await scene.ready;
+    const first = {flat: Boolean(scene.getFlatMap()), mode: scene.getDisplayMode(), center: scene.getCenter()};
+
+    HTMLCanvasElement.prototype.getContext = getContext;
+    scene.setDisplayMode('3d');
+    await scene.ready;
+    await scene.whenRendered();
+    const second = {flat: Boolean(scene.getFlatMap()), mode: scene.getDisplayMode()};
+    return {first, second, idle: await scene.whenFirstIdle(), modes, reports: bench.reports};
+  });
+  expect(seen).toMatchObject({
+    first: {flat: true, mode: '2d', center: {lat: 42.15, lng: 24.75}},
+    second: {flat: false, mode: '3d'},
+    idle: 'error',
+    modes: [['3d'], ['2d', {fallback: true}], ['2d', {fallback: true}], ['3d']],
+  });
+  expect(seen.reports.slice(0, 3)).toEqual([
+    '1 loading: Зареждаме Пловдив',
+    '1 loading',
+    '1 error: Картата не се зареди. Опитай отново.',
+  ]);
+});
+
+test('newer map data go in place, or wait for the passenger to ask', async ({page}) => {
+  const foreign: Record<string, string>[] = [];
+  await page.route('https://data.example/**', route => {
+    foreign.push(route.request().headers());
+    return route.fulfill({json: {}, headers: {'Access-Control-Allow-Origin': '*'}});
+  });
+  await openBench(page);
+  const seen = await page.evaluate(async () => {
+    const surfaces: string[] = [];
+    const environment: CityParts['environment'] = (_map, request, url) => {
+      surfaces.push(url);
+      void request(url);
+      return {destroy: () => surfaces.push(`${url} gone`)};
+    };
+    const request = async (path: string) =>
+      (await fetch(path, {headers: {Authorization: 'Bearer secret'}})).json() as Promise<unknown>;
+    const scene = bench.open({displayMode: '3d', zoom: 17, request}, {environment});
+    await bench.still(scene);
+    const {config, data} = scene;
+    if (!config) throw new Error('No configuration');
+    const map = scene.getMap();
+    const fresher = data.offer({...config, data_freshness: {dataset_version: 'next'}});
+    const moved = data.offer({...config, canopy_url: 'https://data.example/canopy.json'});
+    const other = data.offer({...config, glyphs_url: '/elsewhere/{fontstack}/{range}.pbf'});
+    const offered = document.querySelector<HTMLButtonElement>('.mobility-map-update button');
+    const same = scene.getMap() === map;
+    map?.jumpTo({center: [24.761, 42.151], zoom: 16});
+    offered?.click();
+    await scene.ready;
+    const {lng, lat} = scene.getCenter();
+    return {
+      answers: [fresher, moved, other],
+      same,
+      rebuilt: scene.getMap() !== map,
+      center: [lng.toFixed(3), lat.toFixed(3)],
+      glyphs: scene.config?.glyphs_url,
+      canopies: surfaces.filter(url => url.includes('canopy')).length,
+      offers: document.querySelectorAll('.mobility-map-update').length,
+    };
+  });
+  expect(seen).toEqual({
+    answers: [true, true, false],
+    same: true,
+    rebuilt: true,
+    center: ['24.761', '42.151'],
+    glyphs: '/elsewhere/{fontstack}/{range}.pbf',
+    canopies: 4, // the first, its end, the new one and its end
+    offers: 0,
+  });
+  expect(foreign).toHaveLength(1);
+  expect(foreign[0]).not.toHaveProperty('authorization');
+});

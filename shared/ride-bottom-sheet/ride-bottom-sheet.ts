@@ -484,10 +484,10 @@ export class RideBottomSheet {
     this.cancelNudge();
     this.size = null;
     this.commit('expanded');
+    const full = element.getBoundingClientRect().height;
     const cap = pixels(getComputedStyle(element).maxHeight);
-    press.natural = cap === null;
-    press.max =
-      cap === null ? Math.max(press.height, element.getBoundingClientRect().height) : Math.max(press.min, cap);
+    press.natural = cap === null || full < cap;
+    press.max = Math.max(press.height, full);
     this.size = press.height;
     return true;
   }

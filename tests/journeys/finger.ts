@@ -10,8 +10,8 @@ export async function putFinger(page: Page) {
   const browser = await page.context().newCDPSession(page);
   let at: Place = {x: 0, y: 0};
 
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel', points: Place[]) =>
-    browser.send('Input.dispatchTouchEvent', {type, touchPoints: points});
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel', points: Place[], timestamp?: number) =>
+    browser.send('Input.dispatchTouchEvent', {type, touchPoints: points, ...(timestamp && {timestamp})});
 
   return {
     async down(place: Place) {
@@ -27,6 +27,17 @@ export async function putFinger(page: Page) {
         await nextFrame(page);
         await each(i);
       }
+    },
+    /** A whole swipe that takes this long by its own clock, however slow the machine is. */
+    async swipe({x, y}: Place, dy: number, ms = 80) {
+      const now = Date.now() / 1000;
+      const steps = [0.25, 0.5, 0.75, 1];
+      const time = (part: number) => now + (part * ms) / 1000;
+      await Promise.all([
+        send('touchStart', [{x, y}], now),
+        ...steps.map(part => send('touchMove', [{x, y: y + dy * part}], time(part))),
+        send('touchEnd', [], time(1) + 0.005),
+      ]);
     },
     up: () => send('touchEnd', []),
     cancel: () => send('touchCancel', []),

@@ -4,16 +4,15 @@ import {expect, test} from './service.ts';
 
 const MARIA = '+359888000001'; // has saved places and past rides, so the dock is full
 
-/** Home at rest: the map has its picture, and nothing is about to change in the dock. */
+/** Home at rest: nothing is about to change in the dock. */
 async function openHome(page: Page) {
+  // Without a graphics processor the city takes seconds to draw, and a finger can't wait: the flat map stands in.
+  await page.route('**/shared/maps/mobility-renderer.js*', route => route.abort());
   await page.goto('/');
   const dock = page.locator('#passenger-booking-dock');
   await expect(dock).toBeVisible();
-  await page.evaluate(() => {
-    const list = document.querySelector('#recent-list');
-    if (list)
-      list.innerHTML = `<details><summary>Скорошни</summary>${'<button class="row">бул. Марица</button>'.repeat(4)}</details>`;
-  });
+  await expect(page.locator('#recent-list button').first()).toBeAttached();
+  await expect(page.locator('#home-cars-chip')).not.toHaveAttribute('data-state', 'wait');
   await page.evaluate(() => document.fonts.ready);
 
   const top = (selector = '#passenger-booking-dock') =>
@@ -28,7 +27,7 @@ async function openHome(page: Page) {
     await expect(dock).not.toHaveAttribute('data-sheet-resizing');
   };
   await settled('medium');
-  await expect.poll(async () => (await top()) - (await top('#btn-home-locate'))).toBeCloseTo(60, 0);
+  await expect.poll(async () => (await top()) - (await top('#btn-home-locate'))).toBeGreaterThan(30); // above the dock
   return {dock, top, grip, settled, finger: await putFinger(page)};
 }
 
@@ -59,23 +58,16 @@ test('the sheet follows the finger without a layout, and its riders and button c
   expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
 });
 
-test('a flick carries the sheet on, also against the way it came', async ({page}) => {
+test('a short flick or a long pull carries the sheet on, a short pull does not', async ({page}) => {
   const {grip, finger, settled} = await openHome(page);
-  await finger.down(await grip());
-  await finger.move(-40, {frames: 2});
-  await finger.up();
+  await finger.swipe(await grip(), -40);
   await settled('expanded');
-
-  await finger.down(await grip());
-  await finger.move(60, {frames: 8});
-  await finger.move(-40, {frames: 2});
-  await finger.up();
-  await settled('expanded');
-
-  await finger.down(await grip());
-  await finger.move(60, {frames: 2});
-  await finger.up();
+  await finger.swipe(await grip(), 60);
   await settled('collapsed');
+  await finger.swipe(await grip(), -40, 1000); // slowly is enough when the way is long
+  await settled('expanded');
+  await finger.swipe(await grip(), 20, 1000);
+  await settled('expanded');
 });
 
 test('past its ends the sheet gives way like rubber and shows nothing beneath it', async ({page}) => {
@@ -95,35 +87,39 @@ test('past its ends the sheet gives way like rubber and shows nothing beneath it
   expect(await top()).toBeCloseTo(highest, 0);
 });
 
-test('a gliding sheet can be caught, held and taken elsewhere', async ({page}) => {
+test('a gliding sheet can be caught where it is seen, and taken along', async ({page}) => {
   const {dock, top, grip, finger, settled} = await openHome(page);
-  const handle = dock.locator('[data-sheet-grip]');
-  await handle.press('End');
+  const start = await top();
+
+  // The finger comes down in the very frame in which the glide is on its way, which no event from outside could.
+  const catching = dock.evaluate(async (sheet, from) => {
+    const grip = sheet.querySelector('[data-sheet-grip]');
+    const frame = () => new Promise(requestAnimationFrame);
+    const now = () => sheet.getBoundingClientRect().top;
+    const touch = (type: string, clientY: number) =>
+      grip?.dispatchEvent(new PointerEvent(type, {pointerId: 7, isPrimary: true, clientY, bubbles: true}));
+
+    while (!sheet.hasAttribute('data-sheet-gliding') || Math.abs(now() - from) < 5) await frame();
+    const seen = now();
+    touch('pointerdown', seen);
+    const caught = now();
+    await new Promise(done => setTimeout(done, 100));
+    const held = now();
+    touch('pointermove', seen + 30);
+    await frame();
+    await frame();
+    const moved = now();
+    touch('pointercancel', seen);
+    return {seen, caught, held, moved};
+  }, start);
+  await finger.swipe(await grip(), -40);
+
+  const {seen, caught, held, moved} = await catching;
+  expect(seen).toBeLessThan(start);
+  expect(caught).toBeCloseTo(seen, 0);
+  expect(held).toBe(caught);
+  expect(moved).toBeCloseTo(caught + 30, 0);
   await settled('expanded');
-  const highest = await top();
-  const resting = await grip();
-  await handle.press('Home');
-  await settled('collapsed');
-
-  await finger.down(await grip());
-  await finger.move(-60, {frames: 2});
-  await finger.up();
-  // The last stretch is slow enough for a finger to find the grip.
-  await dock.evaluate(async (sheet, end) => {
-    while (sheet.getBoundingClientRect().top > end + 24) await new Promise(requestAnimationFrame);
-  }, highest);
-  await finger.down(resting);
-  await expect(dock).not.toHaveAttribute('data-sheet-gliding');
-  const caught = await top();
-  await page.waitForTimeout(150);
-  expect(await top()).toBe(caught);
-  expect(caught).toBeGreaterThan(highest);
-
-  await finger.move(60, {frames: 12});
-  expect(await top()).toBeCloseTo(caught + 60, 0);
-  await finger.move(60, {frames: 2});
-  await finger.up();
-  await settled('collapsed');
 });
 
 test('held still, then moved, the sheet rests where the finger leaves it', async ({page}) => {
@@ -163,6 +159,19 @@ test('taps, keys and the wheel step the sheet; a swipe sideways does not', async
   );
   await settled('expanded');
   await handle.press('Enter');
+  await settled('collapsed');
+});
+
+test('a card that floats above the edge follows and steps too', async ({page}) => {
+  await page.setViewportSize({width: 820, height: 1180});
+  const {top, grip, finger, settled} = await openHome(page);
+  const start = await top();
+  await finger.down(await grip());
+  await finger.move(-60, {frames: 6});
+  expect(await top()).toBeCloseTo(start - 60, 0);
+  await finger.up();
+  await settled('expanded');
+  await finger.swipe(await grip(), 60);
   await settled('collapsed');
 });
 

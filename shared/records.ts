@@ -422,8 +422,8 @@ export interface Estimate {
   price_max?: number | null;
   fare_available?: boolean;
   approximate?: boolean;
-  distance_m?: number;
-  duration_s?: number;
+  distance_m?: number | null;
+  duration_s?: number | null;
   route_geometry?: LatLngPair[];
   traffic_pricing?: {included?: boolean; forecast_available?: boolean};
   min_distance?: {satisfied: boolean; notice?: string};

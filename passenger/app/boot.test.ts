@@ -12,7 +12,7 @@ vi.mock('./home.ts', {spy: true});
 vi.mock('./pickup.ts', {spy: true});
 vi.mock('./ride-status.ts', {spy: true});
 vi.mock('./map-host.ts', {spy: true});
-vi.mock('./quote.ts', {spy: true});
+vi.mock('./quote.ts');
 
 const ride = (change: Partial<RideRecord> = {}) =>
   ({id: '7', status: 'assigned', scheduled_pending: false, dropoff: {}, times: {}, ...change}) as RideRecord;

@@ -5,6 +5,8 @@ import {neighbours} from './neighbours.ts';
 import {bindScreens, closeModal, modal} from './screens.ts';
 import {shell} from './state.ts';
 
+vi.mock('./quote.ts');
+
 bindScreens();
 
 const map = {suspend: vi.fn(), resize: vi.fn(), destroy: vi.fn(), setCovered: vi.fn(), setDisplayMode: vi.fn()};

@@ -4,6 +4,8 @@ import type {RideRecord} from '../../shared/records.ts';
 import {bindSessionGuard} from './session-guard.ts';
 import {bindPassengerSession, booking, passengerSession, shell} from './state.ts';
 
+vi.mock('./quote.ts');
+
 const reload = vi.fn();
 const session = {
   accessToken: 'a' as string | null,

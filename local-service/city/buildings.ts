@@ -15,6 +15,7 @@ import {
   holds,
   left,
   minus,
+  nearestOn,
   type Spot,
   scale,
   towards,
@@ -162,7 +163,9 @@ function buildPerimeter(land: Spot[], chance: Chance, floors: number): Volume[] 
     };
   });
   if (frame.short < depth * 2 + 9 || sides.some(side => side.first >= side.last))
-    return fill(land, 20, chance).flatMap(plot => (chance.likely(0.93) ? [solid(plot, tall())] : []));
+    return fill(land, 18, chance)
+      .filter(plot => nearestOn([...land, at(land, 0)], centreOf(plot)).distance < 15 && chance.likely(0.94))
+      .map(plot => solid(plot, tall()));
 
   const spotOn = (side: (typeof sides)[number], along: number, deep = 0) =>
     add(side.from, add(scale(side.way, along), scale(left(side.way), deep)));

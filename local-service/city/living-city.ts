@@ -1,4 +1,6 @@
 import {createHash} from 'node:crypto';
+import {readdirSync, readFileSync} from 'node:fs';
+import {join} from 'node:path';
 import type {Feature, FeatureCollection} from 'geojson';
 import type {Building} from './buildings.ts';
 import {drawCity, drawEnvironment, groves, inDrawingOrder, REGION_BOUNDS, roadProperties} from './cartography.ts';
@@ -16,9 +18,13 @@ import {createClearing, hilltops, openSquares, raiseSites, siteRings} from './si
 import {planCity} from './streets.ts';
 import {areaOf, buildingFeature, createTiles, type TileSet, type Tiles} from './tiles.ts';
 
-/** Raised by hand whenever the city comes out different, so that clients take the new tiles. */
-const EDITION = 'plovdiv 1';
-const REVISION = createHash('sha256').update(EDITION).digest('hex').slice(0, 16);
+/** The city's data is what its sources make of it: whoever changes them gives clients new tiles. */
+const REVISION = readdirSync(import.meta.dirname)
+  .filter(name => /(?<!\.test)\.ts$/.test(name))
+  .sort()
+  .reduce((hash, name) => hash.update(readFileSync(join(import.meta.dirname, name))), createHash('sha256'))
+  .digest('hex')
+  .slice(0, 16);
 const DRAWN = '2026-01-05T06:00:00Z';
 const CREDIT =
   '<a href="https://www.openstreetmap.org/copyright" target="_blank" rel="noreferrer">© OpenStreetMap contributors</a>';

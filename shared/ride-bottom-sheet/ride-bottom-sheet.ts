@@ -1,6 +1,6 @@
 import type {HapticKind, MotionProfile} from '../lib/ui-motion/contract.ts';
 import {page} from '../page-scope.ts';
-import {SheetCompositor} from './sheet-compositor.ts';
+import {capOf, SheetCompositor} from './sheet-compositor.ts';
 import {
   addSample,
   clamp,
@@ -485,7 +485,7 @@ export class RideBottomSheet {
     this.size = null;
     this.commit('expanded');
     const full = element.getBoundingClientRect().height;
-    const cap = pixels(getComputedStyle(element).maxHeight);
+    const cap = capOf(element);
     press.natural = cap === null || full < cap;
     press.max = Math.max(press.height, full);
     this.size = press.height;
@@ -613,11 +613,6 @@ function isStill(profile: MotionProfile | undefined): boolean {
 /** The event's moment on the page's clock. */
 function timeOf(event: Event): number {
   return event.timeStamp > 0 ? event.timeStamp : performance.now();
-}
-
-/** A computed length in px, or null for any other value. */
-export function pixels(value: string): number | null {
-  return /^-?[\d.]+px$/.test(value) ? Number.parseFloat(value) : null;
 }
 
 declare global {

@@ -591,7 +591,7 @@ function hiddenRows(rows: HTMLElement[]): Set<HTMLElement> {
 }
 
 /** The height cap of the present layout in px, or null when the content decides. */
-function capOf(element: HTMLElement): number | null {
+export function capOf(element: HTMLElement): number | null {
   const {maxHeight} = getComputedStyle(element);
   return /^[\d.]+px$/.test(maxHeight) ? Number.parseFloat(maxHeight) : null;
 }

@@ -5,7 +5,6 @@ import {
   area,
   at,
   between,
-  boxOf,
   centreOf,
   collide,
   cross,
@@ -362,5 +361,3 @@ function buildHalls(land: Spot[], chance: Chance): Volume[] {
     return [];
   });
 }
-
-export const buildingBox = (building: Building) => boxOf(building.parts.flat(2));

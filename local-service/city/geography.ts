@@ -656,6 +656,5 @@ export const VILLAGES: Village[] = [
 export const SERVICE_AREA = `24.652 42.119 24.690 42.098 24.705 42.083 24.745 42.076 24.790 42.080 24.838 42.062 24.866 42.066 24.862 42.100
   24.852 42.135 24.850 42.166 24.822 42.186 24.775 42.198 24.720 42.196 24.672 42.182 24.646 42.158`;
 
+/** What the tiles cover, and how far the camera may go. */
 export const REGION = {west: 24.44, south: 41.97, east: 25.06, north: 42.31};
-/** What the regional tiles cover, and how far the camera may go. */
-export const DETAIL = {west: 24.6, south: 42.02, east: 24.9, north: 42.25};

@@ -258,7 +258,7 @@ const NOISE =
 const NUMBERS: Record<string, string> = {parvi: '1', vtori: '2', treti: '3', shesti: '6', sedmi: '7', osmi: '8'};
 
 /** Words as people type them, Cyrillic or Latin, brought to one spelling. */
-export function wordsOf(text: string): string[] {
+function wordsOf(text: string): string[] {
   return text
     .toLowerCase()
     .replace(/\p{Script=Cyrillic}/gu, letter => LATIN[letter] ?? letter)

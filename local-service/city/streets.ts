@@ -236,7 +236,7 @@ function judge(ring: Corner[], river: Spot[], villages: {village: Village; edge:
   return {fabric: district.fabric};
 }
 
-export function nearestDistrict(spot: Spot): District & {off: number} {
+function nearestDistrict(spot: Spot): District & {off: number} {
   let best: (District & {off: number}) | null = null;
   for (const district of DISTRICTS) {
     const off = distance(spot, spotAt(...district.at));

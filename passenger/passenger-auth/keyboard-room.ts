@@ -15,6 +15,8 @@ export function createKeyboardRoom(root: HTMLElement, open: () => boolean) {
     known = `${height} ${keyboard}`;
     root.style.setProperty('--identity-height', `${height}px`);
     root.dataset['authKeyboard'] = String(keyboard);
+    const field = document.activeElement;
+    if (field instanceof HTMLInputElement && root.contains(field)) field.scrollIntoView({block: 'nearest'});
   }
 
   return function queue() {

@@ -76,6 +76,7 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     if (before && legalVersions(before) !== legalVersions(state)) onLegalChange();
     if (before?.step === 'email_registration' && entered) fill('identity-email', '');
     if (before && entered) root.dataset['stepDirection'] = state.step === 'phone' ? 'back' : 'forward';
+    if (before && entered) root.scrollTop = 0;
     root.dataset['authStage'] = state.step;
     const panel = PANELS[state.step] ?? state.step;
     for (const element of panels) element.hidden = element.dataset['identityStep'] !== panel;

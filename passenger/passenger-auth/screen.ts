@@ -11,6 +11,7 @@ import {clearGoogleLogin, createGoogleSignIn} from './google.ts';
 import {createKeyboardRoom} from './keyboard-room.ts';
 import type {Surroundings} from './native-shell.ts';
 import {createPainter} from './painter.ts';
+import {travelSheet} from './sheet-travel.ts';
 import {createSurnameCheck} from './surname-check.ts';
 
 interface MountOptions {
@@ -45,7 +46,10 @@ export function mount({
     getBridge: () => (global as Partial<PageNames>).OstrelHaptics,
     visible: () => !document.hidden && root.classList.contains('visible'),
   });
-  const haptic = (kind: HapticKind) => void pulse?.(kind);
+  const haptic = (kind: HapticKind) => {
+    // a browser refuses to vibrate on a page that nobody has touched
+    if (navigator.userActivation?.hasBeenActive !== false) pulse?.(kind);
+  };
 
   const painter = createPainter({
     root,
@@ -69,7 +73,13 @@ export function mount({
     request: (method, path, body, options) =>
       method === 'GET' ? api.get(path, options) : api.post(path, body, options),
     onState(state, reason) {
-      painter.paint(state, reason);
+      // the last step stays in sight, busy, until home takes its place
+      if (state.step === 'authenticated' && !state.error) return;
+      const paint = () => painter.paint(state, reason);
+      const {last} = painter;
+      const resized = last && (last.step !== state.step || last.configLoading !== state.configLoading);
+      if (resized && !('authArriving' in root.dataset)) travelSheet(root, paint);
+      else paint();
       if (!state.configLoading) arrive();
       pressed?.setAttribute('aria-busy', String(state.busy));
       if (!state.busy) pressed = null;
@@ -222,10 +232,11 @@ export function mount({
   // Whoever opens the entry wants to type.
   const entry = get<HTMLDetailsElement>('identity-phone-entry');
   entry?.querySelector('summary')?.addEventListener('click', event => {
-    if (entry.open) return;
     event.preventDefault();
-    entry.open = true;
-    get('login-phone')?.focus();
+    travelSheet(root, () => {
+      entry.open = !entry.open;
+    });
+    if (entry.open) get('login-phone')?.focus({preventScroll: true});
   });
 
   for (const link of elements.all<HTMLAnchorElement>('[data-identity-legal]')) {

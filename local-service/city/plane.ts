@@ -95,15 +95,20 @@ export function holds(ring: readonly Spot[], [x, y]: Spot): boolean {
 
 /** Where two segments cross, as shares of each; null when they are parallel or miss each other. */
 export function crossing(a: Spot, b: Spot, c: Spot, d: Spot): [number, number] | null {
-  const ab = minus(b, a);
-  const cd = minus(d, c);
-  const turn = cross(ab, cd);
+  // Asked millions of times while the streets are laid, so it makes no lists until it has an answer.
+  const abx = b[0] - a[0];
+  const aby = b[1] - a[1];
+  const cdx = d[0] - c[0];
+  const cdy = d[1] - c[1];
+  const turn = abx * cdy - aby * cdx;
   if (Math.abs(turn) < 1e-9) return null;
 
-  const ac = minus(c, a);
-  const first = cross(ac, cd) / turn;
-  const second = cross(ac, ab) / turn;
-  return first >= 0 && first <= 1 && second >= 0 && second <= 1 ? [first, second] : null;
+  const acx = c[0] - a[0];
+  const acy = c[1] - a[1];
+  const first = (acx * cdy - acy * cdx) / turn;
+  if (first < 0 || first > 1) return null;
+  const second = (acx * aby - acy * abx) / turn;
+  return second >= 0 && second <= 1 ? [first, second] : null;
 }
 
 export interface Nearest {
@@ -238,9 +243,9 @@ export function frameOf(ring: readonly Spot[]): {direction: Spot; long: number; 
     let highA = -Infinity;
     let lowB = Infinity;
     let highB = -Infinity;
-    for (const [x, y] of ring) {
-      const u = x * dx + y * dy;
-      const v = y * dx - x * dy;
+    for (const spot of ring) {
+      const u = spot[0] * dx + spot[1] * dy;
+      const v = spot[1] * dx - spot[0] * dy;
       if (u < lowA) lowA = u;
       if (u > highA) highA = u;
       if (v < lowB) lowB = v;
@@ -288,26 +293,31 @@ export class Grid<T> {
 
   constructor(private readonly size: number) {}
 
-  private *keys(box: Box): Generator<number> {
-    for (let x = Math.floor(box[0] / this.size); x <= Math.floor(box[2] / this.size); x++)
-      for (let y = Math.floor(box[1] / this.size); y <= Math.floor(box[3] / this.size); y++)
-        yield (x + 50_000) * 100_000 + y + 50_000;
+  private each(box: Box, visit: (key: number) => void) {
+    const east = Math.floor(box[2] / this.size);
+    const north = Math.floor(box[3] / this.size);
+    for (let x = Math.floor(box[0] / this.size); x <= east; x++)
+      for (let y = Math.floor(box[1] / this.size); y <= north; y++) visit((x + 50_000) * 100_000 + y + 50_000);
   }
 
   put(box: Box, item: T) {
-    for (const key of this.keys(box)) {
+    this.each(box, key => {
       const cell = this.cells.get(key);
       if (cell) cell.push(item);
       else this.cells.set(key, [item]);
-    }
+    });
   }
 
   /** Each item whose cells the box touches, once. */
   near(box: Box): Set<T> {
     const found = new Set<T>();
-    for (const key of this.keys(box)) for (const item of this.cells.get(key) ?? []) found.add(item);
+    this.each(box, key => {
+      for (const item of this.cells.get(key) ?? NOTHING) found.add(item as T);
+    });
     return found;
   }
 }
+
+const NOTHING: readonly never[] = [];
 
 export const around = ([x, y]: Spot, margin: number): Box => [x - margin, y - margin, x + margin, y + margin];

@@ -18,7 +18,7 @@ export const welcome = `
 Sign in with a phone number and the password ${PASSWORD}:
   0888 000 001  Мария, with saved places, past rides and a support ticket
   0888 000 002  Калин, whose employer pays (voucher TQ-PLOVDIV-1)
-  0888 000 003  signs in without a password
+  0888 000 003  signs in with a code by SMS
 Any other number registers. Codes appear here as "code <phone or e-mail> <digits>".
 `;
 

@@ -42,6 +42,8 @@ export interface ServiceOptions {
   control?: boolean;
   /** Puts sign-in codes into the answers, so that the page shows them. */
   showCodes?: boolean;
+  /** Lets the accounts that are marked for it in with their number alone. */
+  directSignIn?: boolean;
   /** Made anew when left out, which takes longer than everything else. */
   city?: City;
   /** Gets the lines that a newcomer reads, such as sign-in codes. */
@@ -63,6 +65,7 @@ export async function startService({
   speed = Number(process.env['SPEED'] ?? 1),
   control: controlled = process.env['CONTROL'] === '1',
   showCodes = process.env['SHOW_CODES'] === '1',
+  directSignIn = process.env['DIRECT_SIGN_IN'] === '1',
   city = createCity(),
   print = console.log,
 }: ServiceOptions): Promise<RunningService> {
@@ -106,7 +109,7 @@ export async function startService({
     return {version: release.version ?? JSON.parse(await readFile(join(client, 'version.json'), 'utf8')).version};
   });
 
-  const signIn = {accounts, sessions, codes, flows: new SignInFlows()};
+  const signIn = {accounts, sessions, codes, directSignIn, flows: new SignInFlows()};
   registerSignIn(server, signIn);
   registerBrowserConsent(server, signIn);
   registerLegal(server);

@@ -38,6 +38,7 @@ export interface SignInParts {
   accounts: Accounts;
   sessions: Sessions;
   codes: Codes;
+  directSignIn: boolean;
 }
 
 export class SignInFlows {
@@ -97,7 +98,7 @@ const maskedPhone = (phone: string) => `${phone.slice(0, 4)} ••• ${phone.s
 const maskedEmail = (email: string) => email.replace(/^(.).*@/, '$1•••@');
 
 export function registerSignIn(server: FastifyInstance, parts: SignInParts & {flows: SignInFlows}): void {
-  const {accounts, sessions, codes, flows} = parts;
+  const {accounts, sessions, codes, directSignIn, flows} = parts;
   const base = '/api/auth/passenger';
 
   function sendPhoneCode(flow: Flow): StepAnswer {
@@ -146,7 +147,7 @@ export function registerSignIn(server: FastifyInstance, parts: SignInParts & {fl
 
   server.post('/api/auth/pilot-login', async (request): Promise<DirectSignInAnswer> => {
     const account = accounts.find('phone', phoneNumber(new Fields(request.body).text('phone')));
-    return account?.direct ? {available: true, ...sessions.begin(account)} : {available: false};
+    return directSignIn && account?.direct ? {available: true, ...sessions.begin(account)} : {available: false};
   });
 
   server.post(`${base}/start`, async (request): Promise<StepAnswer> => {

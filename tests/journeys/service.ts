@@ -27,7 +27,14 @@ export const test = base.extend<JourneyFixtures, {service: RunningService}>({
   service: [
     // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names of what a fixture needs from here
     async ({}, use) => {
-      const service = await startService({client: OUTPUT, port: 0, speed: 1, control: true, print: () => {}});
+      const service = await startService({
+        client: OUTPUT,
+        port: 0,
+        speed: 1,
+        control: true,
+        directSignIn: true,
+        print: () => {},
+      });
       await use(service);
       await service.close();
     },

@@ -195,7 +195,7 @@ function lockBooking(locked: boolean): void {
 /** Planned rides are followed one by one until the service makes one of them active. */
 function followPlannedRides(): void {
   for (const ride of shell.historyCache) {
-    if (!pendingSchedule(ride) || shell.scheduledRides.has(ride.id)) continue;
+    if (!pendingSchedule(ride) || shell.scheduledRides.has(ride.id) || shell.endedRides.has(ride.id)) continue;
     shell.scheduledRides.set(ride.id, ride);
     shell.ws?.subscribeRide(ride.id);
   }

@@ -1,11 +1,59 @@
+import {$$} from '../../shared/lib/page.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {openChat} from './chat.ts';
+import {openReceipt} from './finish.ts';
+import {show, toast} from './library.ts';
+import {neighbours} from './neighbours.ts';
+import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride-changes.ts';
+import {shell} from './state.ts';
 
-/** Binds the buttons of the ride, finish and account screens to what they do. */
-export function bindControls(): void {}
+/** Binds the buttons that lead from one screen to another, or into a part of the page that does the rest. */
+export function bindControls(): void {
+  const backToDrawer = () => show('s-menu');
+  const controls: Record<string, (event: Event) => unknown> = {
+    'btn-cancel-search': cancelRide,
+    'btn-cancel-active': confirmActiveCancel,
+    'active-contact-support': () => {
+      neighbours.closeActiveDetails?.({animate: false});
+      openSupport(shell.currentRide);
+    },
+    'active-edit-trip': openDestinationEdit,
+    'active-edit-trip-detail': openDestinationEdit,
+    'btn-chat': openChat,
+    'btn-rate-receipt': () => {
+      const ride = shell.ratingRide ?? shell.currentRide;
+      if (ride) openReceipt(ride.id);
+    },
+    'mi-tariffs': openPassengerTariffs,
+    'booking-tariffs': openPassengerTariffs,
+    'btn-wallet-back': backToDrawer,
+    'btn-history-back': backToDrawer,
+    'btn-profile-back': backToDrawer,
+    'profile-delete-request': () => shell.support?.requestDeletion(),
+  };
+  for (const [id, press] of Object.entries(controls)) document.getElementById(id)?.addEventListener('click', press);
+}
 
 /** The keyboard on recent-address rows that are no buttons. */
-export function bindRecentRows(): void {}
+export function bindRecentRows(): void {
+  for (const row of $$('.recent-row[tabindex]:not(button)')) {
+    row.addEventListener('keydown', event => {
+      if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.preventDefault();
+      row.click();
+    });
+  }
+}
 
-export function openSupport(_ride?: RideRecord | null): void {}
+export function openSupport(ride?: RideRecord | null): void {
+  const {support} = shell;
+  if (!support) toast('Поддръжката не е заредена. Обнови приложението.', 'error');
+  else if (ride) support.compose(ride);
+  else support.openList();
+}
 
-export function openPassengerTariffs(_event: Event): void {}
+export function openPassengerTariffs({currentTarget}: Event): void {
+  const opener = currentTarget instanceof HTMLElement ? currentTarget : null;
+  if (shell.tariffDetails) shell.tariffDetails.open({opener});
+  else toast('Цените не са заредени. Отвори приложението отново.', 'error');
+}

@@ -91,9 +91,9 @@ export function prepareHomeUnderReceipt(): true | Promise<boolean> {
   });
 }
 
-/** Puts a place into the middle of what the dock leaves free of the map: pixels from the middle of the window. */
-export function homeFocus(): [x: number, y: number] {
-  const dock = element('passenger-booking-dock').getBoundingClientRect();
+/** Puts a place into the middle of what a sheet leaves free of the map: pixels from the middle of the window. */
+export function homeFocus(sheet = element('passenger-booking-dock')): [x: number, y: number] {
+  const dock = sheet.getBoundingClientRect();
   if (dock.height === 0) return [0, 0];
   if (window.matchMedia('(orientation: landscape)').matches) return [Math.round(dock.right / 2), 0];
   const covered = Math.min(window.innerHeight - dock.top, window.innerHeight * 0.6);

@@ -1,4 +1,12 @@
-/** The account drawer's gestures, keys and depth. */
-export function bindPassengerMenu(): void {}
+import {goHome} from './home.ts';
+import {element, isVisible} from './library.ts';
 
-export function closePassengerMenu(): void {}
+/** The account drawer's gestures, keys and depth. */
+export function bindPassengerMenu(): void {
+  element('btn-menu-back').addEventListener('click', closePassengerMenu);
+}
+
+export async function closePassengerMenu(): Promise<void> {
+  await goHome({preserveCamera: true});
+  if (isVisible('s-home')) element('btn-menu').focus({preventScroll: true});
+}

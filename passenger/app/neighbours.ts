@@ -92,7 +92,8 @@ interface Neighbours {
   OstrelPassengerEnglish: Record<string, string>;
 
   // native shells
-  OstrelIOSPassenger: unknown;
+  OstrelNativeWallet: {available(): unknown};
+  OstrelIOSPassenger: {walkToPickup?(lat: number, lng: number): void};
 }
 
 export interface GpsLayer {

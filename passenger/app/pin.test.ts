@@ -239,7 +239,7 @@ test('Back leads where the pin was opened, with what was typed there', async () 
     expect(screen()).toBe(origin);
   }
   page.show('s-dest');
-  shell.destinationEditRide = {id: 'r'} as RideRecord;
+  shell.destinationEditRide = {id: 'r', pickup: HOUSE} as RideRecord;
   openPin('dropoff');
   press('btn-pin-back');
   expect(changes.openDestinationEditSheet).toHaveBeenCalledWith({focus: false});

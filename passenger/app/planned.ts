@@ -118,12 +118,33 @@ function place(point: BookingPoint, label: string, mark: string): string {
   return `<li class="row"><i class="${mark}"></i><span><small>${label}</small><b>${esc(name)}</b>${second}</span></li>`;
 }
 
+const openPlannedSheet = (id: Id) => {
+  const sheet = document.getElementById('scheduled-trip-detail');
+  return sheet?.dataset['rideId'] === id ? sheet : null;
+};
+
+/** The ride is under way: what its ticket offered is over. */
+export function closePlannedSheet(id: Id): void {
+  if (openPlannedSheet(id)) closeModal({instant: true});
+}
+
+/** The ride ended before it began. A sheet in which the passenger is just cancelling it closes with the answer. */
+export function plannedRideEnded(id: Id): void {
+  shell.endedRides.add(id);
+  shell.scheduledRides.delete(id);
+  shell.ws?.unsubscribeRide(id);
+  renderSchedBanner();
+  const cancelling = openPlannedSheet(id)?.querySelector('#scheduled-cancel-yes:disabled');
+  if (!cancelling) closePlannedSheet(id);
+}
+
 /** The live event may have told of it before; the passenger hears it once, and not after closing the dialog. */
 function cancelled(id: Id): void {
+  shell.endedRides.add(id);
   const wasPlanned = shell.scheduledRides.delete(id);
   if (wasPlanned) shell.ws?.unsubscribeRide(id);
 
-  const shown = document.getElementById('scheduled-trip-detail')?.dataset['rideId'] === id;
+  const shown = openPlannedSheet(id) !== null;
   if (shown) closeModal({instant: true});
   if (!wasPlanned && !shown) return;
   renderSchedBanner();

@@ -18,3 +18,7 @@ export function pendingSchedule(
   if (typeof ride?.scheduled_pending === 'boolean') return ride.scheduled_pending;
   return ride?.status === 'searching' && Date.parse(ride.scheduled_for ?? '') > now;
 }
+
+/** The driver is told of a new destination only when the route's revision is known. */
+export const destinationChangeable = (ride: RideRecord | null | undefined): ride is RideRecord =>
+  isDriverBound(ride) && Number.isInteger(ride?.address_version);

@@ -60,6 +60,8 @@ export interface Shell {
   currentRide: RideRecord | null;
   /** Planned rides that are not active yet. */
   scheduledRides: Map<Id, RideRecord>;
+  /** Rides that this page has seen end: a live record of one of them is a late one. */
+  endedRides: Set<Id>;
   /** The ride on the finish screen; from the history it is not the current one. */
   ratingRide: RideRecord | null;
   submittedRatings: Set<Id>;
@@ -234,6 +236,7 @@ export const shell: Shell = {
 
   currentRide: null,
   scheduledRides: new Map(),
+  endedRides: new Set(),
   ratingRide: null,
   submittedRatings: new Set(),
   activeRideHold: false,

@@ -1,8 +1,41 @@
-import type {EaseToOptions} from 'maplibre-gl';
+import type {EaseToOptions, FlyToOptions} from 'maplibre-gl';
 import {type CameraAction, passengerCameraTransition} from '../camera.ts';
-import type {Easing, FitOptions, Insets, LatLng, LatLngPair, Motion, RendererMap, ScreenPoint} from '../types.ts';
+import {validPosition} from '../geometry.ts';
+import type {
+  Easing,
+  FitOptions,
+  Insets,
+  LatLng,
+  LatLngPair,
+  LngLat,
+  Motion,
+  RendererMap,
+  ScreenPoint,
+} from '../types.ts';
+import {FLIGHT, flightSeconds, pixelDistance} from './camera-flight.ts';
 import type {MapScene} from './map-scene.ts';
-import {reduced} from './motion.ts';
+import {easingFunction, mapMotion, reduced} from './motion.ts';
+
+const SETTLES_WITHIN = 500; // ms after its duration; a move that never reports its end has ended then
+const AFTER_EASE = 50; // ms until the frames that ride with the car take over again
+const OVERVIEW_AIR = 24; // px around what panels leave free
+const ARC_FROM = 2; // zoom levels; a smaller change is an ease
+
+type MoveOptions = Omit<EaseToOptions, 'center' | 'zoom'>;
+
+interface CameraCommand {
+  run(map: RendererMap): void;
+  duration: number;
+}
+
+const NO_INSETS: Insets = {top: 0, bottom: 0, left: 0, right: 0};
+const SIDES = ['top', 'bottom', 'left', 'right'] as const;
+const eachSide = (value: (side: keyof Insets) => number): Insets => ({
+  top: value('top'),
+  bottom: value('bottom'),
+  left: value('left'),
+  right: value('right'),
+});
 
 /** Every move of the camera but the frames in which it rides with the car. */
 export class CameraMoves {
@@ -15,40 +48,207 @@ export class CameraMoves {
   overviewPadding: Insets | null = null;
   /** Until then (`performance.now()`) a discrete move owns the camera and no follow frame may jump. */
   transitionUntil = 0;
+  /** The scene itself moves the flat map. */
+  movesFlatMap = false;
+
+  #box: {left: number; top: number} | null = null;
+  #insetTarget: Insets | null = null;
+  #insetFrame = 0;
+  /** A change of tilt that still runs; the next move takes it along, or it would stay half done. */
+  #tilting = {until: 0, pitch: 0};
 
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
-  recenter(): void {}
+  // ── With the car ───────────────────────────────────────────────────────────────────────────────────────────────
 
-  overview(): void {}
-
-  async setCenter(
-    center: LatLngPair,
-    _zoom = 16,
-    _options: Omit<EaseToOptions, 'center' | 'zoom'> = {},
-  ): Promise<void> {
-    this.center = center;
+  recenter(): void {
+    const scene = this.#scene;
+    const {map, loaded, flatMap, car, content, options} = scene;
+    if (scene.destroyed) return;
+    this.follow = true;
+    options.onFollow(true);
+    scene.look.sync();
+    const frame = loaded && car.pose ? scene.cameraOptions() : null;
+    if (flatMap && validPosition(car.pose)) {
+      scene.centerFallback(car.pose);
+    } else if (map && frame) {
+      const timing = this.transition('recenter', 800);
+      this.own(timing.duration);
+      map.easeTo({...frame, ...timing});
+    } else if (validPosition(content.target)) {
+      // The camera keeps waiting for the car, which takes it from there.
+      void this.#goTo([content.target.lat, content.target.lng], 17);
+    }
   }
 
-  fitBounds(_points: readonly LatLngPair[], _options: FitOptions = {}): void {}
-
-  /** Centres the flat map. */
-  centerFallback(_point: LatLng): void {}
-
-  stopFollow(_deferDetail = false): void {
+  stopFollow(deferDetail = false): void {
+    if (!this.follow) return;
     this.follow = false;
     this.#scene.options.onFollow(false);
+    if (deferDetail) this.#scene.map?.triggerRepaint();
+    else this.#scene.look.sync();
   }
 
-  vehicleScreenPoint(): ScreenPoint | null {
-    return null;
+  /** A discrete move owns the camera for as long as it takes. */
+  own(duration: number): void {
+    this.transitionUntil = performance.now() + (duration && duration + AFTER_EASE);
   }
 
-  setViewportInsets(_insets: Partial<Insets> = {}, _motion?: Motion): void {}
+  // ── Moves that callers ask for ─────────────────────────────────────────────────────────────────────────────────
 
-  cancelInsetEase(_options: {settle?: boolean} = {}): void {}
+  /** Frames the route, or else whatever places are known. */
+  overview(): void {
+    const {route, car, content, rendering, displayMode} = this.#scene;
+    const places: LatLng[] =
+      route.coordinates.length > 1
+        ? route.coordinates.map(([lng, lat]) => ({lng, lat}))
+        : [car.pose, content.target, ...(content.points ?? [])].filter(place => validPosition(place));
+    if (places.length === 0) return;
+    this.#scene.stopFollow();
+    this.#scene.fitBounds(
+      places.map(({lat, lng}) => [lat, lng]),
+      {
+        padding: this.overviewPadding ?? {top: 100, bottom: 260, left: 48, right: 48},
+        pitch: rendering.nativeSpatialEnabled() ? Math.min(36, rendering.displayPitch()) : 0,
+        bearing: displayMode === '2d' ? 0 : -22,
+        maxZoom: 16.6,
+      },
+    );
+  }
+
+  /** Settles when the camera has arrived, or has been sent elsewhere. */
+  setCenter(center: LatLngPair, zoom = 16, options: MoveOptions = {}): Promise<void> {
+    return this.#goTo(center, zoom, options, () => this.#scene.stopFollow());
+  }
+
+  async #goTo(center: LatLngPair, zoom: number, options: MoveOptions = {}, leaveCar = () => {}): Promise<void> {
+    const scene = this.#scene;
+    const [lat, lng] = center;
+    if (scene.destroyed || !validPosition({lat, lng})) return;
+    if (!scene.flatMap && !scene.loaded) {
+      this.center = center;
+      if (!(await this.#started())) return;
+    }
+    if (scene.flatMap) {
+      if (scene.passenger) leaveCar();
+      this.#centerFlat(center, zoom, options);
+      return;
+    }
+    const {map} = scene;
+    if (!map) return;
+    leaveCar();
+    const timing = this.transition('center', 650);
+    const given = known({...timing, ...this.#unfinishedTilt(), ...options});
+    const command = this.#arc(map, [lng, lat], zoom, given) ?? {
+      run: () => map.easeTo({center: [lng, lat], zoom, ...given, ...(timing.duration === 0 && {duration: 0})}),
+      duration: timing.duration === 0 ? 0 : (given.duration ?? 0),
+    };
+    await this.move(command.run, command.duration);
+  }
+
+  /** A long way is flown: out, over and in again. Null for every other, which is eased. */
+  #arc(map: RendererMap, center: LngLat, zoom: number, options: MoveOptions): CameraCommand | null {
+    const {passenger, driver, element} = this.#scene;
+    const change = zoom - map.getZoom();
+    const motion = mapMotion();
+    const flies = passenger && !driver && options.duration !== 0 && Math.abs(change) > ARC_FROM && !motion.reduced;
+    if (!flies) return null;
+    const {duration: _, easing: __, ...place} = options;
+    if (!motion.allows('arc')) {
+      const duration = motion.ms('scene');
+      return {run: () => map.easeTo({center, zoom, ...place, duration, easing: motion.curve('scene')}), duration};
+    }
+    const {lng, lat} = map.getCenter();
+    const distance = pixelDistance([lng, lat], center, map.getZoom());
+    const natural = 1000 * flightSeconds(element?.clientWidth ?? 0, element?.clientHeight ?? 0, distance, change);
+    const most = motion.ms('sceneLong');
+    const duration = Math.round(natural > 0 ? Math.min(natural, most) : most);
+    const flight: FlyToOptions = {center, zoom, ...FLIGHT, ...place, duration, essential: false};
+    return {run: () => map.flyTo(flight), duration};
+  }
+
+  fitBounds(points: readonly LatLngPair[], options: FitOptions = {}): void {
+    void this.#fit(points, options);
+  }
+
+  async #fit(points: readonly LatLngPair[], options: FitOptions): Promise<void> {
+    const scene = this.#scene;
+    const places = points.filter(([lat, lng]) => validPosition({lat, lng}));
+    if (scene.destroyed || places.length === 0) return;
+    if (!scene.flatMap && !scene.loaded && !(await this.#started())) return;
+    if (scene.flatMap) {
+      this.#fitFlat(places, options);
+      return;
+    }
+    const {map} = scene;
+    if (!map) return;
+    scene.stopFollow();
+    const [lats, lngs] = [places.map(([lat]) => lat), places.map(([, lng]) => lng)];
+    const reveal = scene.route.takeRevealFit();
+    const timing = (options.duration === undefined ? reveal : null) ?? this.transition('frame', 800);
+    const {padding = 60, ...given} = known(options);
+    // The renderer adds these to what following the car has left on the map.
+    const left = map.getPadding();
+    const sides = typeof padding === 'number' ? eachSide(() => padding) : {...NO_INSETS, ...padding};
+    map.fitBounds([Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)], {
+      maxZoom: 17,
+      ...timing,
+      ...this.#unfinishedTilt(),
+      ...given,
+      padding: eachSide(side => sides[side] - (left[side] ?? 0)),
+      ...(timing.duration === 0 && {duration: 0}),
+    });
+  }
+
+  /** Waits for a map of either kind; false when none has come. */
+  async #started(): Promise<boolean> {
+    const scene = this.#scene;
+    for (;;) {
+      const {ready} = scene;
+      await ready;
+      if (scene.destroyed) return false;
+      if (scene.loaded || scene.flatMap) return true;
+      if (scene.ready === ready) return false; // not even a retry is under way
+    }
+  }
+
+  /** Turns the camera to another tilt, without going anywhere. */
+  tilt(pitch: number): void {
+    const duration = reduced() ? 0 : 600;
+    this.#tilting = {until: performance.now() + duration, pitch};
+    this.#scene.map?.easeTo({pitch, duration});
+  }
+
+  #unfinishedTilt(): {pitch?: number; bearing?: number} {
+    const now = performance.now();
+    if (now < this.#tilting.until) return {pitch: this.#tilting.pitch};
+    if (now >= this.transitionUntil) return {};
+    const {rendering, displayMode} = this.#scene;
+    return {pitch: rendering.displayPitch(), ...(displayMode === '2d' && {bearing: 0})};
+  }
+
+  /** Runs one command and settles at its end, at the latest half a second after its time. */
+  move(run: (map: RendererMap) => void, duration: number): Promise<void> {
+    const {map} = this.#scene;
+    if (!map) return Promise.resolve();
+    if (map.isMoving()) map.stop();
+    return new Promise(resolve => {
+      const settle = () => {
+        clearTimeout(deadline);
+        map.off('moveend', settle);
+        resolve();
+      };
+      const deadline = setTimeout(settle, (Number.isFinite(duration) ? duration : 1200) + SETTLES_WITHIN);
+      map.on('moveend', settle);
+      try {
+        run(map);
+      } catch {
+        settle();
+      }
+    });
+  }
 
   /** Timing of a discrete move; under reduced motion it is a jump. */
   transition(action: CameraAction, otherMs: number): {duration: number; easing?: Easing} {
@@ -57,11 +257,137 @@ export class CameraMoves {
     return {duration: reduced() ? 0 : otherMs};
   }
 
-  /** Where the container stands in the window; `vehicleScreenPoint` builds on it. */
-  measureContainer(): void {}
-
   /** Runs `then` once after the move that runs now, or in the next task. */
-  afterSettles(_map: RendererMap, then: () => void): void {
-    setTimeout(then, 0);
+  afterSettles(map: RendererMap, then: () => void): void {
+    if (!map.isMoving()) {
+      setTimeout(then, 0);
+      return;
+    }
+    const settle = () => {
+      clearTimeout(deadline);
+      map.off('moveend', settle);
+      then();
+    };
+    const deadline = setTimeout(settle, mapMotion().ms('sceneLong') + SETTLES_WITHIN);
+    map.on('moveend', settle);
   }
+
+  // ── The flat map ───────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Keeps the car in the middle, at street level. */
+  centerFallback(point: LatLng): void {
+    const {flatMap} = this.#scene;
+    if (!flatMap || !validPosition(point)) return;
+    const least = flatMap.getMinZoom() || 0;
+    const most = Number.isFinite(flatMap.getMaxZoom()) ? flatMap.getMaxZoom() : 19;
+    const zoom = Math.min(most, Math.max(least, 17, flatMap.getZoom() ?? 17));
+    const center = flatMap.getCenter();
+    if (center.lat === point.lat && center.lng === point.lng && flatMap.getZoom() === zoom) return;
+    this.movesFlatMap = true;
+    try {
+      flatMap.setView([point.lat, point.lng], zoom, {animate: false});
+    } finally {
+      this.movesFlatMap = false;
+    }
+  }
+
+  #centerFlat(center: LatLngPair, zoom: number, {offset, duration}: MoveOptions): void {
+    const {flatMap} = this.#scene;
+    if (!flatMap) return;
+    const [x, y] = Array.isArray(offset) ? offset : [offset?.x ?? 0, offset?.y ?? 0];
+    const middle = flatMap.project([center[0], center[1]], zoom).subtract([x, y]);
+    flatMap.setView(flatMap.unproject(middle, zoom), zoom, {animate: duration !== 0 && !reduced()});
+  }
+
+  #fitFlat(points: readonly LatLngPair[], {padding = 40, maxZoom = 17, duration}: FitOptions): void {
+    const {top, bottom, left, right} =
+      typeof padding === 'number' ? eachSide(() => padding) : {...NO_INSETS, ...padding};
+    this.#scene.flatMap?.fitBounds(
+      points.map(([lat, lng]): [number, number] => [lat, lng]),
+      {
+        paddingTopLeft: [left, top],
+        paddingBottomRight: [right, bottom],
+        maxZoom,
+        animate: duration !== 0 && !reduced(),
+      },
+    );
+  }
+
+  // ── What panels leave free ─────────────────────────────────────────────────────────────────────────────────────
+
+  setViewportInsets(insets: Partial<Insets> = {}, motion?: Motion): void {
+    const scene = this.#scene;
+    const target = {...NO_INSETS, ...known(insets)};
+    const {duration = 0, easing} = motion ?? {};
+    if (Number.isFinite(duration) && duration > 0 && this.easeViewportInsets(target, duration, easing)) return;
+    const interrupted = this.#insetFrame !== 0;
+    this.cancelInsetEase({settle: false});
+    if (!interrupted && sameInsets(target, this.padding)) return;
+    this.padding = target;
+    this.overviewPadding = eachSide(side => target[side] + OVERVIEW_AIR);
+    if ((scene.loaded || scene.flatMap) && this.follow && scene.car.pose) scene.resize();
+  }
+
+  /** Moves the insets with their panel, through the frames in which the camera rides with the car; false when it does not. */
+  easeViewportInsets(target: Insets, duration: number, easing?: unknown): boolean {
+    const scene = this.#scene;
+    const {map, car} = scene;
+    if (!scene.loaded || !this.follow || !car.pose || reduced() || !scene.isVisible()) return false;
+    if (sameInsets(target, this.#insetTarget ?? this.padding)) return true;
+
+    const from = this.padding ?? NO_INSETS;
+    const curve = easingFunction(easing);
+    const start = performance.now();
+    this.cancelInsetEase({settle: false});
+    this.overviewPadding = eachSide(side => target[side] + OVERVIEW_AIR);
+    this.#insetTarget = target;
+    const step = (now: number) => {
+      const t = Math.max(0, (now - start) / duration);
+      const current = !scene.destroyed && scene.map === map && this.follow;
+      const ended = !current || t >= 1;
+      if (ended) this.#insetTarget = null;
+      this.#insetFrame = ended ? 0 : requestAnimationFrame(step);
+      const p = curve(t);
+      this.padding = ended ? target : eachSide(side => from[side] + (target[side] - from[side]) * p);
+      if (current && !car.animation) scene.renderPose(); // a car that moves is painted anyway
+    };
+    this.#insetFrame = requestAnimationFrame(step);
+    return true;
+  }
+
+  cancelInsetEase({settle = true}: {settle?: boolean} = {}): void {
+    if (!this.#insetFrame) return;
+    cancelAnimationFrame(this.#insetFrame);
+    this.#insetFrame = 0;
+    if (settle && this.#insetTarget) this.padding = this.#insetTarget;
+    this.#insetTarget = null;
+  }
+
+  // ── Where the car stands on the screen ─────────────────────────────────────────────────────────────────────────
+
+  /** Where the container stands in the window; `vehicleScreenPoint` builds on it. */
+  measureContainer(): void {
+    const {left = 0, top = 0} = this.#scene.element?.getBoundingClientRect() ?? {};
+    this.#box = {left, top};
+  }
+
+  vehicleScreenPoint(): ScreenPoint | null {
+    const scene = this.#scene;
+    const {map, car, element, model} = scene;
+    if (scene.destroyed || !scene.loaded || !map || !element || !validPosition(car.pose) || !scene.isVisible()) {
+      return null;
+    }
+    const {clientWidth: width, clientHeight: height} = element;
+    const {lng, lat} = car.vehiclePose() ?? car.pose;
+    const point = scene.vehicleModelVisible() ? model.screenPoint(width, height) : map.project([lng, lat]);
+    if (!point || !(point.x >= 0 && point.x <= width && point.y >= 0 && point.y <= height)) return null;
+    return {x: point.x + (this.#box?.left ?? 0), y: point.y + (this.#box?.top ?? 0)};
+  }
+}
+
+const sameInsets = (a: Insets, b: Insets | null) => b !== null && SIDES.every(side => a[side] === b[side]);
+
+/** Only what has a value: the renderer takes an undefined duration at its word. */
+function known<Options extends object>(options: Options): Options {
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined)) as Options;
 }

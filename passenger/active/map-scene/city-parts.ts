@@ -1,6 +1,7 @@
 import type {Feature, FeatureCollection, LineString} from 'geojson';
 import type {CustomLayerInterface} from 'maplibre-gl';
 import type {
+  FlatMap,
   LngLat,
   MapMode,
   MapRequest,
@@ -9,6 +10,7 @@ import type {
   SceneLayerOptions,
   SceneSurface,
   ScreenPoint,
+  TrafficSnapshot,
   VehiclePose,
 } from '../types.ts';
 
@@ -52,6 +54,11 @@ export interface RoadStructureSurface extends SceneSurface {
   setRoute(remaining: readonly LngLat[], mode: MapMode): void;
   visualPoseAt?(pose: VehiclePose): {altitude: number; gradePitch: number} | null;
   altitudeAt(pose: VehiclePose): number;
+}
+
+/** Draws one snapshot at a time, and takes it off when it expires. */
+export interface TrafficSurface extends SceneSurface {
+  set(snapshot: TrafficSnapshot | null): void;
 }
 
 type Take<Names extends keyof SceneLayerOptions> = Pick<SceneLayerOptions, Names>;
@@ -132,6 +139,8 @@ export interface CityParts {
     >,
   ): RoadStructureSurface;
   environment?(map: RendererMap, request: MapRequest, url: string, options: EnvironmentOptions): SceneSurface;
+  /** On either of the two maps. */
+  traffic?(maps: {map: RendererMap | null; flatMap: FlatMap | null}): TrafficSurface;
   /** Keep of a canopy file what is drawn. */
   canopyDisplay?(data: FeatureCollection): FeatureCollection;
   environmentDisplay?(data: FeatureCollection): FeatureCollection;

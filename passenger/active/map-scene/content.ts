@@ -1,4 +1,5 @@
-import type {FeatureCollection} from 'geojson';
+import type {Feature, FeatureCollection, Point} from 'geojson';
+import {routeCoordinates, validPosition} from '../geometry.ts';
 import type {
   DemandPoint,
   FleetVehicle,
@@ -10,7 +11,15 @@ import type {
   TraceSegment,
   TrafficSnapshot,
 } from '../types.ts';
+import type {TrafficSurface} from './city-parts.ts';
+import {addContentLayers, fill} from './content-layers.ts';
+import {DestinationFlag} from './destination-flag.ts';
+import {FlatContent} from './flat-content.ts';
+import {empty, line, localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
+import {PickupRing} from './pickup-ring.ts';
+
+const TRAFFIC_CREDITED = 'tomtom_orbis'; // its credit stands even where there is nothing to draw
 
 /** What callers put on the map besides the route and the car. It is kept, and drawn on whatever map there is. */
 export class MapContent {
@@ -23,63 +32,197 @@ export class MapContent {
   points: readonly JourneyPoint[] | null = null;
   demand: readonly DemandPoint[] | null = null;
   traffic: TrafficSnapshot | null = null;
-  traceSegments: readonly TraceSegment[] | null = null;
+  /** Of the present renderer map. */
+  flag: DestinationFlag | null = null;
+
+  #trace: FeatureCollection = empty();
+  readonly #ring = new PickupRing();
+  #flat: FlatContent | null = null;
+  #trafficSurface: TrafficSurface | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
+  /** The renderer's map once it takes content. */
+  get #map(): RendererMap | null {
+    return this.#scene.loaded ? this.#scene.map : null;
+  }
+
+  get #onFlatMap(): FlatContent | null {
+    const {flatMap} = this.#scene;
+    if (flatMap) this.#flat ??= new FlatContent(this.#scene, flatMap);
+    return this.#flat;
+  }
+
+  // ── A map comes and goes ───────────────────────────────────────────────────────────────────────────────────────
+
   /** Adds the destination's flag, zones, fleet, demand and journey points, in this order, to a map that is new. */
-  addTo(_map: RendererMap): void {}
+  addTo(map: RendererMap): void {
+    this.flag = new DestinationFlag(this.#scene, map);
+    addContentLayers(map, this.#scene);
+  }
 
   /** Draws everything that is kept on the renderer's map or, when there is none, on the flat one. */
-  replay(): void {}
+  replay(): void {
+    const scene = this.#scene;
+    if (this.target) scene.setTarget(this.target, {kind: this.targetKind, label: this.targetLabel});
+    if (this.fleet) scene.setFleet(this.fleet);
+    if (this.zones) scene.setZones(this.zones);
+    if (this.points) scene.setPoints(this.points);
+    if (this.demand) scene.setDemand(this.demand);
+    this.drawTrace();
+  }
 
-  setFleet(vehicles: readonly FleetVehicle[] = []): void {
-    this.fleet = vehicles;
+  /** The map is about to go: live traffic comes off before any other layer. */
+  destroyTraffic(): void {
+    this.#trafficSurface?.destroy();
+    this.#trafficSurface = null;
+  }
+
+  /** Takes markers and rings off a map that is about to go; what they show is kept. */
+  leaveMap(): void {
+    this.#scene.route.leaveMap();
+    this.flag?.remove();
+    this.flag = null;
+    this.#ring.remove();
+    this.#flat = null;
+  }
+
+  // ── What there is to see ───────────────────────────────────────────────────────────────────────────────────────
+
+  setFleet(vehicles: readonly FleetVehicle[] | null = []): void {
+    const {passenger, driver, layers} = this.#scene;
+    // A passenger sees no cars but the one that comes.
+    this.fleet = passenger && !driver ? [] : (vehicles ?? []);
+    const visible = this.fleet.filter(validPosition);
+    this.#onFlatMap?.drawFleet(visible);
+    if (!this.#map) return;
+
+    if (visible.length > 0) layers.ensureCityCars();
+    layers.cityCars?.setFleet(visible);
+    const features = visible.map(vehicle => ({
+      ...place(vehicle, {...vehicle, selected: Boolean(vehicle.selected)}),
+      id: vehicle.id,
+    }));
+    fill(this.#map, 'fleet', {type: 'FeatureCollection', features});
   }
 
   setZones(zones: FeatureCollection | null): void {
     this.zones = zones;
+    if (this.#map) fill(this.#map, 'service-zones', zones ?? empty());
+    this.#onFlatMap?.drawZones(zones);
   }
 
-  setPoints(points: readonly JourneyPoint[] = []): void {
-    this.points = points;
+  setPoints(points: readonly JourneyPoint[] | null = []): void {
+    this.points = points ?? [];
+    const {passenger, driver, options} = this.#scene;
+    if (this.#map) {
+      const features = this.points.filter(validPosition).map(point => {
+        const label = typeof point.label === 'string' ? localeText(point.label) : point.label;
+        return place(point, {...point, label});
+      });
+      fill(this.#map, 'journey-points', {type: 'FeatureCollection', features});
+      const searches = options.bookingMap === true && passenger && !driver;
+      this.#ring.sync(this.#map, searches ? this.points : []);
+    }
+    this.#onFlatMap?.drawPoints(this.points);
   }
 
   setTarget(
     target: LatLng | null,
     {kind = null, label = null}: {kind?: string | null; label?: string | null} = {},
   ): void {
+    if (!target) this.#scene.route.endReveal();
     this.target = target;
     this.targetKind = kind;
     this.targetLabel = label;
+    this.flag?.describe(kind, label);
+    if (this.#map) this.flag?.show(target);
+    this.#onFlatMap?.drawTarget(target);
   }
 
-  setTrace(_geometry: readonly LatLngPair[] = []): void {}
+  setTrace(geometry: readonly LatLngPair[] = []): void {
+    const trace = line(routeCoordinates(geometry));
+    this.#setTrace({type: 'FeatureCollection', features: trace.geometry.coordinates.length > 0 ? [trace] : []});
+  }
 
   setTraceSegments(segments: readonly TraceSegment[] = []): void {
-    this.traceSegments = segments;
+    this.#setTrace(traceSegmentsFeature(segments));
   }
 
-  setDemand(points: readonly DemandPoint[] = []): void {
-    this.demand = points;
+  #setTrace(trace: FeatureCollection): void {
+    if (this.#scene.destroyed) return;
+    this.#trace = trace;
+    this.drawTrace();
+  }
+
+  drawTrace(): void {
+    if (this.#map) fill(this.#map, 'journey-trace', this.#trace);
+    this.#onFlatMap?.drawTrace(this.#trace);
+  }
+
+  setDemand(points: readonly DemandPoint[] | null = []): void {
+    this.demand = points ?? [];
+    const wanted = this.demand.filter(point => validPosition(point) && Number.isFinite(point.count) && point.count > 0);
+    const most = Math.max(1, ...wanted.map(({count}) => count));
+    const weights = wanted.map(({count}) => count / most);
+    if (this.#map) {
+      const features = wanted.map((point, i) => place(point, {count: point.count, weight: weights[i]}));
+      fill(this.#map, 'pickup-demand', {type: 'FeatureCollection', features});
+    }
+    this.#onFlatMap?.drawDemand(wanted, weights);
   }
 
   setTraffic(snapshot: TrafficSnapshot | null = null): void {
     this.traffic = snapshot;
-  }
-
-  setMode(mode: MapMode, _options: {recenter?: boolean; offer?: boolean; offerPreview?: boolean} = {}): void {
-    this.#scene.mode = mode;
+    const {destroyed, parts, flatMap} = this.#scene;
+    if (destroyed || !(this.#map || flatMap)) return;
+    if (snapshot?.available || snapshot?.provider === TRAFFIC_CREDITED) {
+      this.#trafficSurface ??= parts.traffic?.({map: this.#map, flatMap}) ?? null;
+    }
+    this.#trafficSurface?.set(snapshot);
   }
 
   /** Says the flag's and the points' labels again after a change of language. */
-  translate(): void {}
+  translate(): void {
+    this.flag?.describe(this.targetKind, this.targetLabel);
+    if (this.points) this.#scene.setPoints(this.points);
+  }
 
-  /** The map is about to go: live traffic comes off before any other layer. */
-  destroyTraffic(): void {}
+  // ── Modes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  /** Takes markers and rings off a map that is about to go; what they show is kept. */
-  leaveMap(): void {}
+  setMode(mode: MapMode, {recenter = false}: {recenter?: boolean; offer?: boolean; offerPreview?: boolean} = {}): void {
+    const scene = this.#scene;
+    const {car, camera, route} = scene;
+    if (scene.destroyed) return;
+    const changed = mode !== scene.mode;
+    scene.mode = mode;
+    if (changed) route.clearPresentationRoute();
+    route.applyRouteMaterial();
+
+    const rides = mode === 'navigation' || mode === 'approach';
+    if (!rides) scene.stopFollow();
+    else if (changed || recenter) {
+      if (validPosition(car.pose) && (scene.loaded || scene.flatMap) && scene.isVisible()) {
+        scene.recenter();
+        return;
+      }
+      camera.follow = true;
+      scene.options.onFollow(true);
+    }
+    if (changed && scene.loaded && scene.isVisible()) camera.tilt(scene.rendering.displayPitch());
+  }
+}
+
+function place({lat, lng}: LatLng, properties: object): Feature<Point> {
+  return {type: 'Feature', properties: {...properties}, geometry: {type: 'Point', coordinates: [lng, lat]}};
+}
+
+function traceSegmentsFeature(segments: readonly TraceSegment[]): FeatureCollection {
+  const features = segments.flatMap(({geometry, color}) => {
+    const coordinates = routeCoordinates(geometry);
+    return coordinates.length > 1 ? [{...line(coordinates), properties: color ? {trace_color: color} : {}}] : [];
+  });
+  return {type: 'FeatureCollection', features};
 }

@@ -1,5 +1,18 @@
-import type {RendererMap} from '../types.ts';
+import type {MapEventType} from 'maplibre-gl';
+import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../scene-detail.ts';
+import type {FlatMap, RendererMap, ScreenPoint} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
+
+const DRAG = 5; // px; less is a tap
+/** ms from the last touch until work goes on; the first close view of the city is worth a shorter rest. */
+const SETTLE = {usual: 180, firstCloseView: 90};
+const STARTS = [
+  'movestart',
+  'zoomstart',
+  'rotatestart',
+  'pitchstart',
+  'dragstart',
+] as const satisfies (keyof MapEventType)[];
 
 export interface GestureWatch {
   /** This map still belongs to the scene's present start. */
@@ -14,25 +27,143 @@ export interface GestureWatch {
 export class MapGestures {
   readonly #scene: MapScene;
   /** Where a finger that is down touched the canvas; the follow camera never jumps under it. */
-  origin: {x: number; y: number} | null = null;
+  origin: ScreenPoint | null = null;
   /** From the first touch until everything has come to rest. */
   active = false;
   /** The renderer moves under a hand. */
   moving = false;
 
+  /** Where each finger that is down touched the canvas, in their order. */
+  readonly #fingers = new Map<number, ScreenPoint>();
+  #settling: ReturnType<typeof setTimeout> | undefined;
+  #flatMap: FlatMap | null = null;
+
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
-  attach(map: RendererMap, _canvas: HTMLCanvasElement, {onMoveEnd}: GestureWatch): void {
-    map.on('moveend', onMoveEnd);
+  attach(map: RendererMap, canvas: HTMLCanvasElement, {isCurrent, afterSettle, onMoveEnd}: GestureWatch): void {
+    const scene = this.#scene;
+    const {rendering, frames} = scene;
+    const attached = new AbortController();
+    const {signal} = attached;
+
+    const pausePreparation = () => {
+      clearTimeout(this.#settling);
+      this.#settling = undefined;
+      rendering.cancelRasterRestore();
+      this.active = true;
+    };
+    const settle = () => {
+      const busy = !this.active || this.moving || this.#fingers.size > 0 || this.#settling !== undefined;
+      if (busy || !isCurrent()) return;
+      this.#settling = setTimeout(() => {
+        this.#settling = undefined;
+        if (!isCurrent()) return;
+        if (map.isMoving()) {
+          settle(); // the map still glides on
+          return;
+        }
+        this.active = false;
+        scene.layers.scheduleAll();
+        rendering.scheduleRasterRestore();
+        afterSettle();
+        map.triggerRepaint();
+      }, this.#rest(map));
+    };
+    const endMove = () => {
+      if (!isCurrent() || !this.moving) return;
+      this.moving = false;
+      frames.window.reset();
+      settle();
+    };
+
+    const lift = ({pointerId}: PointerEvent) => {
+      if (!isCurrent() || !this.#fingers.delete(pointerId)) return;
+      this.origin = this.#fingers.values().next().value ?? null;
+      settle();
+    };
+    const quiet = {passive: true, signal};
+    canvas.addEventListener(
+      'pointerdown',
+      ({pointerId, button, clientX: x, clientY: y}) => {
+        if (!isCurrent() || button > 2) return;
+        this.origin = {x, y};
+        this.#fingers.set(pointerId, this.origin);
+        pausePreparation();
+      },
+      quiet,
+    );
+    canvas.addEventListener(
+      'pointermove',
+      ({pointerId, clientX, clientY}) => {
+        const from = this.#fingers.get(pointerId);
+        if (!from || !scene.camera.follow || !isCurrent()) return;
+        if (Math.hypot(clientX - from.x, clientY - from.y) > DRAG) scene.stopFollow(true);
+      },
+      quiet,
+    );
+    // On the window, since a finger may leave the map before it is lifted.
+    for (const name of ['pointerup', 'pointercancel'] as const) {
+      window.addEventListener(name, lift, {...quiet, capture: true});
+    }
+    window.addEventListener(
+      'blur',
+      () => {
+        if (!isCurrent()) return;
+        this.#fingers.clear();
+        this.origin = null;
+        if (!map.isMoving()) endMove();
+        settle();
+      },
+      {signal},
+    );
+
+    for (const name of STARTS) {
+      map.on(name, event => {
+        if (!isCurrent()) return;
+        rendering.cancelRasterRestore();
+        if (!('originalEvent' in event && event.originalEvent) || this.moving) return; // the scene's own move
+        pausePreparation();
+        this.moving = true;
+        frames.window.reset();
+        scene.stopFollow(true);
+      });
+    }
+    map.on('moveend', event => {
+      endMove();
+      onMoveEnd(event);
+    });
+    map.once('remove', () => attached.abort());
+  }
+
+  #rest(map: RendererMap): number {
+    const {passenger, look} = this.#scene;
+    const first = passenger && !look.detail.prepared && this.#scene.canRenderCloseCity();
+    return first && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM ? SETTLE.firstCloseView : SETTLE.usual;
+  }
+
+  /** The flat map's own gestures end following too. */
+  watchFlat(flatMap: FlatMap): void {
+    if (this.#flatMap === flatMap) return;
+    this.#flatMap = flatMap;
+    const scene = this.#scene;
+    flatMap.on('dragstart', () => scene.stopFollow());
+    flatMap.on('zoomstart', () => {
+      if (!scene.camera.movesFlatMap) scene.stopFollow();
+    });
+    flatMap.on('unload', () => {
+      if (this.#flatMap === flatMap) this.#flatMap = null;
+    });
   }
 
   /** Forgets every pointer and gesture of the present map. */
   reset(): void {
+    this.#fingers.clear();
     this.origin = null;
+    clearTimeout(this.#settling);
+    this.#settling = undefined;
     this.active = false;
     this.moving = false;
-    this.#scene.rendering.cancelRasterRestore();
   }
 }

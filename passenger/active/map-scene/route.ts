@@ -1,45 +1,278 @@
-import type {LatLngPair, LngLat} from '../types.ts';
+import {type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../geometry.ts';
+import {passengerRouteFeature} from '../route-presentation.ts';
+import {passengerRoutePaint} from '../style.ts';
+import type {Easing, LatLngPair, LngLat, VehiclePose} from '../types.ts';
+import {fill} from './content-layers.ts';
+import {FlatRoute} from './flat-route.ts';
+import {line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
+import {mapMotion} from './motion.ts';
+
+const NO_ROAD = 'Пътният маршрут временно не е достъпен';
+
+const FRESH_FIX = 15_000; // ms; an older one does not prove the road behind the car
+const REVEAL = {draw: 600, fade: 150}; // ms; drawing follows the length of the page's scene changes
+const FIT_WITHIN = 34; // ms; two frames after a reveal its framing still belongs to it
+
+interface RevealFit {
+  at: number;
+  duration: number;
+  easing: Easing;
+}
 
 /** The journey's road: ahead, driven, and the flag that waits at its end while it draws itself. */
 export class JourneyRoute {
   readonly #scene: MapScene;
   /** Never null; empty without a route. */
   coordinates: readonly LngLat[] = [];
+  /** The whole trip after its end, which no car divides. */
+  recap: readonly LngLat[] | null = null;
+  /** Rises with every other road. */
+  revision = 0;
+  /** The car's fixes have grown old: the road behind it proves nothing. */
+  stale = false;
+
+  /** The route with a stretch of the old road in front, on which the drawn car still is. */
+  #presentation: readonly LngLat[] | null = null;
+  /** What the renderer's sources show. */
+  #shown = '';
+  #flat: FlatRoute | null = null;
+
+  #revealTimer: ReturnType<typeof setTimeout> | undefined;
+  #revealFit: RevealFit | null = null;
+  #flagHeld = false;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
-  setRoute(_geometry: readonly LatLngPair[] = [], _options: {approximate?: boolean; reveal?: boolean} = {}): void {}
+  /** The road as the car drives it; another list means that it was planned anew. */
+  get road(): readonly LngLat[] {
+    return this.#presentation ?? this.coordinates;
+  }
+
+  get #drawn(): readonly LngLat[] {
+    return this.recap ?? this.road;
+  }
+
+  /** Where the driven part ends; null while the whole route lies ahead. */
+  progressPose(): VehiclePose | null {
+    return this.recap ? null : this.#scene.car.pose;
+  }
+
+  setRoute(
+    geometry: readonly LatLngPair[] | null = [],
+    {approximate = false, reveal = false}: {approximate?: boolean; reveal?: boolean} = {},
+  ): void {
+    const scene = this.#scene;
+    if (scene.destroyed) return;
+    const next = approximate ? [] : routeCoordinates(geometry);
+    if (!sameRoad(next, this.coordinates)) {
+      const drawn = this.#provesRoadBehind() ? retainRoutePresentation(this.road, next, scene.car.pose) : next;
+      this.#presentation = drawn === next || sameRoad(drawn, next) ? null : drawn;
+      this.coordinates = next;
+      this.revision++;
+    }
+    if (next.length === 0) this.#presentation = null;
+    scene.options.onStatus('route', approximate ? NO_ROAD : '');
+    scene.updateRoute();
+    if (reveal && next.length > 1) scene.revealRoute();
+  }
+
+  #provesRoadBehind(): boolean {
+    const {passenger, car} = this.#scene;
+    const age = performance.now() - car.acceptedAt;
+    return passenger && !this.stale && age >= 0 && age <= FRESH_FIX && this.#scene.isVisible();
+  }
+
+  // ── Drawing ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  updateRoute(): void {
+    const scene = this.#scene;
+    const {map, loaded, flatMap, layers, passenger, mode} = scene;
+    if (flatMap) {
+      this.#updateFlat();
+      return;
+    }
+    if (!map || !loaded) return;
+    if (layers.routeMotion?.ready()) {
+      scene.updateMotionRoute();
+      return;
+    }
+    const pose = this.progressPose();
+    const key = [this.revision, pose?.lat, pose?.lng].join('/');
+    if (passenger && key === this.#shown) return;
+
+    const {completed, remaining} = splitRoute(this.#drawn, pose);
+    const ground = (part: readonly LngLat[]) => {
+      const feature = layers.bridgeRoads?.groundRoute(part) ?? line(part);
+      return {type: 'FeatureCollection' as const, features: [passenger ? passengerRouteFeature(feature) : feature]};
+    };
+    fill(map, 'journey-route', ground(remaining));
+    fill(map, 'journey-completed', ground(completed));
+    layers.bridgeRoads?.setRoute(remaining, mode);
+    this.#shown = key;
+  }
+
+  /** Hands route and progress to the ribbon, which builds anew only for another list. */
+  updateMotionRoute(): void {
+    const {layers, mode} = this.#scene;
+    const route = this.#drawn;
+    layers.routeMotion?.setRoute(route, mode, () => layers.bridgeRoads?.motionRuns(route));
+    layers.routeMotion?.setPose(this.progressPose());
+  }
+
+  #updateFlat(): void {
+    const {flatMap, passenger, look} = this.#scene;
+    if (!flatMap) return;
+    if (passenger) {
+      this.updateFlatPassengerRoute();
+      return;
+    }
+    this.#flat ??= new FlatRoute(flatMap);
+    this.#flat.drawPlain(this.coordinates, look.assistanceRouteActive);
+  }
+
+  updateFlatPassengerRoute(): void {
+    const {flatMap, look, mode} = this.#scene;
+    if (!flatMap) return;
+    this.#flat ??= new FlatRoute(flatMap);
+    const split: RouteSplit = splitRoute(this.road, this.progressPose());
+    this.#flat.drawPassenger(split, {theme: look.theme, mode, hidden: look.assistanceRouteActive});
+  }
+
+  /** The paint of the native layers; the ribbon has its own. */
+  applyRouteMaterial({
+    themeOnly = false,
+    themeWeight = this.#scene.look.weight,
+  }: {
+    themeOnly?: boolean;
+    themeWeight?: number;
+  } = {}): void {
+    const scene = this.#scene;
+    const {map, loaded, passenger, layers, mode} = scene;
+    if (!map || !loaded || !passenger) return;
+    if (layers.routeMotion?.ready()) {
+      if (!themeOnly) scene.updateMotionRoute();
+      return;
+    }
+    if (!themeOnly) {
+      const {remaining} = splitRoute(this.coordinates, this.progressPose());
+      layers.bridgeRoads?.setRoute(remaining, mode);
+    }
+    for (const [id, paint] of Object.entries(passengerRoutePaint(mode, scene.highQuality(), themeWeight))) {
+      if (!map.getLayer(id)) continue;
+      for (const [name, value] of Object.entries(paint)) {
+        if (!themeOnly || name === 'line-color')
+          map.setPaintProperty(id, name as 'line-color', value as string, {validate: false});
+      }
+    }
+  }
+
+  invalidateRouteGeometry(): void {
+    this.#shown = '';
+    this.#scene.layers.routeMotion?.invalidateGeometry();
+    this.#scene.updateRoute();
+  }
+
+  clearPresentationRoute(): void {
+    if (!this.#presentation) return;
+    this.forgetPresentation();
+    if (this.#scene.isVisible()) this.#scene.updateRoute();
+  }
+
+  /** Nobody sees the map: the stretch that was kept behind the car is not worth keeping. */
+  forgetPresentation(): void {
+    if (this.#presentation) this.#shown = '';
+    this.#presentation = null;
+  }
+
+  /** The map is about to go. */
+  leaveMap(): void {
+    this.endReveal();
+    this.#revealFit = null;
+    this.#shown = '';
+    this.#flat = null;
+  }
+
+  /** Hides or shows the flat map's lines; the renderer's layers ask the scene themselves. */
+  setHidden(_hidden: boolean): void {
+    if (!this.#scene.flatMap) return;
+    this.#updateFlat();
+    this.#scene.content.drawTrace();
+  }
+
+  // ── Reveal ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
   /** Draws the route once from the car; false when it shows at once instead. */
   revealRoute(): boolean {
-    return false;
+    clearTimeout(this.#revealTimer);
+    const {passenger, driver, loaded, layers, content, destroyed} = this.#scene;
+    const ribbon = layers.routeMotion;
+    const motion = mapMotion();
+    const possible = passenger && !driver && !destroyed && !motion.reduced && loaded && !document.hidden;
+    if (!possible || !ribbon?.ready()) {
+      ribbon?.endReveal();
+      this.popFlag({animate: false});
+      return false;
+    }
+
+    const draws = motion.allows('reveal');
+    const fitMs = Math.round((REVEAL.draw * motion.ms('scene')) / 900);
+    const durationMs = draws ? fitMs : REVEAL.fade;
+    const withFlag = draws && content.flag !== null && content.target !== null;
+    const land = () => {
+      clearTimeout(this.#revealTimer);
+      this.#revealTimer = undefined;
+      if (!this.#scene.destroyed) this.popFlag();
+    };
+    const started = ribbon.reveal({
+      durationMs,
+      mode: draws ? 'draw' : 'fade',
+      comet: draws,
+      curve: motion.curve('response'),
+      ...(withFlag && {onEnd: land}),
+    });
+    if (!started) {
+      this.popFlag({animate: false});
+      return false;
+    }
+    if (withFlag) {
+      this.holdFlag();
+      // The ribbon draws itself only in drawn frames, and a map may stop drawing.
+      this.#revealTimer = setTimeout(land, durationMs * 4 + 1000);
+    }
+    this.#revealFit = {at: performance.now(), duration: fitMs, easing: motion.curve('scene')};
+    return true;
   }
 
-  holdFlag(): void {}
-
-  popFlag(_options: {animate?: boolean} = {}): void {}
-
-  updateRoute(): void {
-    this.#scene.updateMotionRoute();
+  /** The timing of a framing that is asked for in the same moment as a reveal; given once. */
+  takeRevealFit(): Pick<RevealFit, 'duration' | 'easing'> | null {
+    const fit = this.#revealFit;
+    this.#revealFit = null;
+    return fit && performance.now() - fit.at <= FIT_WITHIN ? {duration: fit.duration, easing: fit.easing} : null;
   }
 
-  /** Hands route and progress to the ribbon. */
-  updateMotionRoute(): void {}
+  /** Whatever waits for a reveal stands there at once. */
+  endReveal(): void {
+    clearTimeout(this.#revealTimer);
+    this.#revealTimer = undefined;
+    if (this.#flagHeld) this.popFlag({animate: false});
+  }
 
-  updateFlatPassengerRoute(): void {}
+  holdFlag(): void {
+    this.#flagHeld = true;
+    this.#scene.content.flag?.hold();
+  }
 
-  applyRouteMaterial(_options: {themeOnly?: boolean; themeWeight?: number} = {}): void {}
+  /** An animated pop only follows a hold. */
+  popFlag({animate = true}: {animate?: boolean} = {}): void {
+    const held = this.#flagHeld;
+    this.#flagHeld = false;
+    if (held || !animate) this.#scene.content.flag?.release(animate);
+  }
+}
 
-  invalidateRouteGeometry(): void {}
-
-  clearPresentationRoute(): void {}
-
-  /** Nobody sees the map: the stretch that was kept behind the car is not worth keeping. */
-  forgetPresentation(): void {}
-
-  /** Hides or shows the flat map's lines; the renderer's layers ask the scene themselves. */
-  setHidden(_hidden: boolean): void {}
+function sameRoad(a: readonly LngLat[], b: readonly LngLat[]): boolean {
+  return a.length === b.length && a.every(([lng, lat], i) => lng === b[i]?.[0] && lat === b[i]?.[1]);
 }

@@ -1,4 +1,5 @@
-import type {VehicleModule} from './city-parts.ts';
+import type {ScreenPoint} from '../types.ts';
+import type {VehicleLayer, VehicleModule} from './city-parts.ts';
 import type {MapScene} from './map-scene.ts';
 
 const LAYER = 'vehicle-3d';
@@ -25,6 +26,13 @@ export class VehicleModel {
   get layer() {
     const {map, loaded} = this.#scene;
     return loaded && map?.getLayer(LAYER) ? map.getLayer(LAYER) : undefined;
+  }
+
+  /** Middle of the drawn car in the container, px; null before its first draw. */
+  screenPoint(width: number, height: number): ScreenPoint | null {
+    const {layer} = this;
+    const drawn = layer && 'implementation' in layer ? (layer.implementation as VehicleLayer) : null;
+    return drawn?.screenPoint(width, height) ?? null;
   }
 
   load(): Promise<VehicleModule> | null {

@@ -1,5 +1,23 @@
-import type {CameraFrame, PoseFix, RendererMap, VehiclePose} from '../types.ts';
+import type {Marker as FlatMarker} from 'leaflet';
+import {Marker} from 'maplibre-gl';
+import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
+import {page} from '../../../shared/page-scope.ts';
+import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming} from '../camera.ts';
+import {interpolatePose, nearestRoutePoint, routePoseTransition, validPosition} from '../geometry.ts';
+import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
+import {taxiPlanMarker} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
+import {reduced} from './motion.ts';
+
+const ALIGN_MS = 350; // a fix that is shown already moves onto the road that came after it
+const ON_ROAD = 30; // m; further from the road than this, the car keeps its own place
+/** The detailed car stands from here on. */
+const MODEL_ZOOM = {passenger: 16, other: 17};
+
+/** ms between two paints of a car that moves; its last frame is always painted. */
+const PAINT = {lean: 32, low: 50};
+/** ms between two cuts of the route at the car, where no ribbon does it within the same frame. */
+const CUT = {passenger: 150, flat: 45, other: 250};
 
 /** The car: moves it from fix to fix along its road and picks the way it is drawn. */
 export class VehicleMotion {
@@ -12,47 +30,166 @@ export class VehicleMotion {
   speed = 0;
   /** The handle of the next frame of a movement; 0 at rest. */
   animation = 0;
+  /** When the newest fix came (`performance.now()`). */
+  acceptedAt = Number.NEGATIVE_INFINITY;
+  /** The newest fix as it was reported, its time in milliseconds since the epoch. */
+  reported: {lat: number; lng: number; ts: number} | null = null;
+  /** Keeps the car's size of a ride in every mode. */
+  stableScale = false;
+
+  #lastPaint = 0;
+  #lastCut = 0;
+  #marker: Marker | null = null;
+  #attached = false;
+  /** Of the container, px; measured when the map is laid out, never in a frame. */
+  #width = 0;
+  #flatCar: {map: FlatMap; marker: FlatMarker; plan: HTMLElement | null} | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
-  /** Makes the marker of a map that is new; it is attached when the car is first shown as one. */
-  addTo(_map: RendererMap): void {}
+  /** A map is new; its marker is made when the car is first shown as one. */
+  addTo(map: RendererMap): void {
+    const measure = () => {
+      this.#width = this.#scene.element?.clientWidth ?? 0;
+    };
+    measure();
+    map.on('resize', measure);
+  }
 
   /** The map is about to go: its marker comes off. */
-  leaveMap(): void {}
-
-  setPose(_fix: PoseFix, _immediate = false, _displayTarget: VehiclePose | null = null): void {}
-
-  renderPose(): void {}
-
-  updateVehicleRepresentation(): void {}
-
-  /** The camera that rides with the car. */
-  cameraOptions(): CameraFrame | null {
-    return null;
+  leaveMap(): void {
+    this.#marker?.remove();
+    this.#marker = null;
+    this.#attached = false;
+    this.#flatCar = null;
   }
 
-  /** The pose lifted onto a bridge deck, as every drawn car has it. */
-  vehiclePose(): VehiclePose | null {
-    return this.pose;
+  // ── From fix to fix ────────────────────────────────────────────────────────────────────────────────────────────
+
+  /**
+   * `displayTarget` is where the caller wants the car shown instead of the fix itself. `immediate` puts it there at once;
+   * for the fix that is shown already, the car glides over to its new target.
+   */
+  setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null): void {
+    const scene = this.#scene;
+    const time = fixTime(fix);
+    const last = this.reported?.ts;
+    if (scene.destroyed || !validPosition(fix) || !Number.isFinite(time)) return;
+    if (!immediate && last !== undefined && time <= last) return;
+
+    const aligns = immediate && displayTarget !== null && time === last;
+    const {interpolate, duration} = poseTransitionTiming({
+      elapsedMs: aligns ? ALIGN_MS : last ? time - last : Number.NaN,
+      hasPrevious: this.pose !== null,
+      immediate: immediate && !aligns,
+      reducedMotion: reduced(),
+    });
+    if (!aligns) {
+      this.reported = {lat: fix.lat, lng: fix.lng, ts: time};
+      this.acceptedAt = performance.now();
+      this.speed = Number.isFinite(fix.speed) ? Math.max(0, fix.speed ?? 0) : 0;
+      if (!interpolate || immediate) scene.route.clearPresentationRoute();
+    }
+
+    const target = displayTarget ?? this.#onRoad(fix);
+    const visible = scene.isVisible();
+    if (displayTarget && target === this.targetPose && this.animation && visible && !immediate) return;
+
+    this.targetPose = target;
+    if (!visible) {
+      this.pose = target;
+      scene.suspend();
+      return;
+    }
+    if ((scene.loaded || scene.flatMap) && this.pose && samePose(this.pose, target)) {
+      this.#halt();
+      this.pose = target;
+      scene.updateRoute();
+      return;
+    }
+    this.#wantModel();
+    this.#halt();
+    this.#glide(interpolate && this.pose ? this.pose : target, target, duration, displayTarget !== null);
   }
 
-  vehicleQualityAllowed(): boolean {
-    return this.#scene.highQuality();
+  /** The fix, moved onto the route where it lies close to it. */
+  #onRoad({lat, lng, heading}: PoseFix): VehiclePose {
+    const target = {lat, lng, heading: Number.isFinite(heading) ? (heading ?? 0) : (this.pose?.heading ?? 0)};
+    const {coordinates} = this.#scene.route;
+    if (coordinates.length < 2) return target;
+    const {distanceM, point} = nearestRoutePoint(coordinates, target);
+    return distanceM < ON_ROAD ? {...target, lng: point[0], lat: point[1]} : target;
   }
 
-  vehicleModelEligible(): boolean {
-    return false;
+  #halt(): void {
+    cancelAnimationFrame(this.animation);
+    this.animation = 0;
+    this.#scene.frames.window.pause();
   }
 
-  vehicleModelVisible(): boolean {
-    return false;
+  #glide(from: VehiclePose, target: VehiclePose, duration: number, matched: boolean): void {
+    const scene = this.#scene;
+    const {passenger, route, layers} = scene;
+    const deadline = performance.now() + duration;
+    let start = from;
+    let started = deadline - duration;
+    let previous = started;
+    let {road} = route;
+    const alongRoad = () =>
+      passenger && deadline > started && start !== target
+        ? routePoseTransition(road, start, target, {durationMs: deadline - started, matched})
+        : null;
+    let along = alongRoad();
+    let frame = 0;
+
+    const step = (now: number) => {
+      if (scene.destroyed || !scene.isVisible()) {
+        this.animation = 0;
+        scene.suspend();
+        return;
+      }
+      if (passenger && road !== route.road) {
+        // Planned anew on the way: the car goes on from where it is and still arrives when it should.
+        ({road} = route);
+        if (validPosition(this.pose)) start = this.pose;
+        started = Math.min(previous, deadline);
+        along = alongRoad();
+      }
+      previous = now;
+      const t = deadline > started ? Math.min(1, Math.max(0, (now - started) / (deadline - started))) : 1;
+      const last = t === 1;
+      this.pose = along?.(t) ?? interpolatePose(start, target, t);
+
+      const ribbon = layers.routeMotion?.ready() ? layers.routeMotion : null;
+      if (last || now - this.#lastPaint >= this.#paintEvery()) {
+        ribbon?.setPose(route.progressPose());
+        scene.renderPose();
+        this.#lastPaint = now;
+      }
+      if (!ribbon && (last || now - this.#lastCut >= this.#cutEvery())) {
+        scene.updateRoute();
+        this.#lastCut = now;
+      }
+      if (this.animation !== frame) return; // whoever was told of the paint has sent the car elsewhere
+      frame = last ? 0 : requestAnimationFrame(step);
+      this.animation = frame;
+    };
+    frame = requestAnimationFrame(step);
+    this.animation = frame;
   }
 
-  passengerVehicleScale(): number {
-    return 1.35;
+  #paintEvery(): number {
+    const {passenger, rendering, quality} = this.#scene;
+    if (rendering.lean && !rendering.explicitDetail()) return PAINT.lean;
+    return passenger || quality !== 'low' ? 0 : PAINT.low;
+  }
+
+  #cutEvery(): number {
+    const {passenger, rendering, flatMap} = this.#scene;
+    if (passenger && flatMap) return CUT.flat;
+    return passenger && !(rendering.lean && !rendering.explicitDetail()) ? CUT.passenger : CUT.other;
   }
 
   /** Stops the movement; the car stands at its newest target. */
@@ -66,4 +203,150 @@ export class VehicleMotion {
   settle(): void {
     if (!this.animation && this.targetPose) this.pose = this.targetPose;
   }
+
+  // ── Painting ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  renderPose(): void {
+    const scene = this.#scene;
+    const {map, loaded, flatMap, camera, gestures, passenger, frames} = scene;
+    if (!this.pose) return;
+    if (flatMap) {
+      this.#renderFlat(flatMap, this.pose);
+      return;
+    }
+    if (!map || !loaded) return;
+    const began = performance.now();
+    this.#wantModel();
+    if (camera.follow && !gestures.origin && began >= camera.transitionUntil) {
+      const frame = scene.cameraOptions();
+      if (frame) map.jumpTo(frame, passenger ? {passengerFollowFrame: true} : undefined);
+    }
+    this.updateVehicleRepresentation();
+    map.triggerRepaint();
+    frames.window.notePoseCost(performance.now() - began);
+  }
+
+  #renderFlat(flatMap: FlatMap, pose: VehiclePose): void {
+    const {passenger, driver, camera, gestures} = this.#scene;
+    gestures.watchFlat(flatMap);
+    if (this.#flatCar?.map !== flatMap) {
+      const plan = passenger ? taxiPlanMarker(driver) : null;
+      const widget = flatMapWidget();
+      const icon = plan
+        ? widget.divIcon({className: 'car-marker', html: plan, iconSize: [24, 38], iconAnchor: [12, 19]})
+        : page.carIcon?.(pose.heading);
+      const marker = widget.marker([pose.lat, pose.lng], {...(icon && {icon}), interactive: false, keyboard: false});
+      this.#flatCar = {map: flatMap, marker: marker.addTo(flatMap), plan};
+    }
+    const {marker, plan} = this.#flatCar;
+    marker.setLatLng([pose.lat, pose.lng]);
+    if (plan) plan.style.rotate = `${Math.round(pose.heading)}deg`;
+    if (camera.follow && !gestures.origin && this.#scene.isVisible()) this.#scene.centerFallback(pose);
+  }
+
+  /** A marker, the compact car or the detailed one, as view and device allow. */
+  updateVehicleRepresentation(): void {
+    const scene = this.#scene;
+    const {map, loaded, layers, displayMode, element} = scene;
+    if (!map || !loaded || !this.pose) return;
+    layers.ensureCityCars();
+    this.#wantModel();
+    const detailed = scene.vehicleModelVisible();
+    const compact = !detailed && displayMode === '3d' && layers.cityCars?.ready() === true;
+
+    if (detailed || compact) {
+      if (this.#attached) this.#marker?.remove();
+      this.#attached = false;
+    } else {
+      this.#marker ??= this.#makeMarker();
+      const marker = this.#marker;
+      const {lng, lat, heading} = this.pose;
+      const at = this.#attached ? marker.getLngLat() : null;
+      if (at?.lng !== lng || at.lat !== lat) marker.setLngLat([lng, lat]);
+      if (marker.getRotation() !== heading) marker.setRotation(heading);
+      if (!this.#attached) marker.addTo(map);
+      this.#attached = true;
+    }
+    const rendering = detailed ? '3d' : compact ? 'compact-3d' : 'sprite';
+    if (element && element.dataset['vehicleRendering'] !== rendering) element.dataset['vehicleRendering'] = rendering;
+  }
+
+  #makeMarker(): Marker {
+    const {passenger, driver} = this.#scene;
+    const element = passenger ? taxiPlanMarker(driver) : plainCar();
+    return new Marker({element, rotationAlignment: 'map', pitchAlignment: 'map'});
+  }
+
+  /** Has the detailed car loaded as soon as it could be seen. */
+  #wantModel(): void {
+    const {model, parts, rendering} = this.#scene;
+    if (!parts.loadVehicle || model.ready || model.loading || model.attempted) return;
+    if (this.#scene.vehicleModelEligible()) void rendering.applyQuality({preserveView: true});
+  }
+
+  // ── What the car may look like ─────────────────────────────────────────────────────────────────────────────────
+
+  vehicleQualityAllowed(): boolean {
+    const {displayMode, quality, rendering, model} = this.#scene;
+    if (displayMode === '2d') return false;
+    return quality === 'high' || quality === 'ultra' || (rendering.preference === 'auto' && model.kept);
+  }
+
+  vehicleModelEligible(): boolean {
+    const scene = this.#scene;
+    if (scene.destroyed || !scene.loaded || !this.pose) return false;
+    return scene.vehicleQualityAllowed() && this.#isClose() && scene.isVisible();
+  }
+
+  vehicleModelVisible(): boolean {
+    return this.#scene.model.ready && this.#scene.vehicleQualityAllowed() && this.#isClose();
+  }
+
+  #isClose(): boolean {
+    const {map, passenger} = this.#scene;
+    return map !== null && map.getZoom() >= (passenger ? MODEL_ZOOM.passenger : MODEL_ZOOM.other);
+  }
+
+  passengerVehicleScale(): number {
+    return this.stableScale || this.#scene.mode === 'navigation' ? PASSENGER_NAVIGATION_VEHICLE_SCALE : 1.35;
+  }
+
+  /** The pose lifted onto a bridge deck, as every drawn car has it. */
+  vehiclePose(): VehiclePose | null {
+    const {passenger, layers} = this.#scene;
+    if (!this.pose || !passenger) return this.pose;
+    const {bridgeRoads} = layers;
+    const lift = bridgeRoads?.visualPoseAt?.(this.pose);
+    return {...this.pose, ...(lift ?? {altitude: bridgeRoads?.altitudeAt(this.pose) ?? 0, gradePitch: 0})};
+  }
+
+  /** The camera that rides with the car. */
+  cameraOptions(): CameraFrame | null {
+    const {quality, rendering, camera} = this.#scene;
+    if (!this.pose) return null;
+    const {lng, lat, heading} = this.pose;
+    const none = {top: 0, bottom: 0, left: 0, right: 0};
+    return {
+      center: [lng, lat],
+      bearing: heading,
+      zoom: quality === 'low' ? 16.4 : 18.15,
+      pitch: rendering.displayPitch(),
+      padding: camera.padding ?? (this.#width < 760 ? {...none, top: 110} : {...none, top: 60, left: 240}),
+    };
+  }
+}
+
+function fixTime({ts}: PoseFix): number {
+  if (ts === undefined || ts === null) return Date.now();
+  return typeof ts === 'number' ? ts : Date.parse(ts);
+}
+
+const samePose = (a: VehiclePose, b: VehiclePose) => a.lat === b.lat && a.lng === b.lng && a.heading === b.heading;
+
+/** Body, roof and windscreen; the page's style gives them their shapes. */
+function plainCar(): HTMLElement {
+  const car = document.createElement('div');
+  car.className = 'mobility-vehicle';
+  car.append(...Array.from({length: 3}, () => document.createElement('span')));
+  return car;
 }

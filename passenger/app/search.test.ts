@@ -107,7 +107,10 @@ test('a pending message starts its invisible moment once, however long the passe
 
   await vi.advanceTimersByTimeAsync(220);
   await page.request('/api/geo/search').refuse(new Error('Няма връзка.'));
-  expect([list.textContent, line?.getAttribute('data-pending')]).toEqual(['Няма връзка.', 'false']);
+  expect([line?.textContent, line?.getAttribute('data-pending')]).toEqual(['Няма връзка.', 'false']);
+
+  list.querySelector('button')?.click();
+  expect([searches().length, list.textContent]).toEqual([2, 'Търсим адрес…']);
 });
 
 const OVERTAKEN: [string, () => unknown][] = [

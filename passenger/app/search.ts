@@ -179,8 +179,8 @@ export function renderDestMessage(message: string, pending = false): void {
   if (!line) {
     line = document.createElement('p');
     line.className = 'note search-message';
-    list().replaceChildren(line);
   }
+  if (line !== list().firstChild || line.nextSibling) list().replaceChildren(line);
   line.dataset['pending'] = String(pending);
   if (line.textContent !== message) line.textContent = message;
 }
@@ -225,12 +225,24 @@ export async function searchDestination(text: string, explicit = false): Promise
   try {
     places = (await shell.api.get<BookingPoint[]>(`/api/geo/search?${asked}`, {signal: request.signal})) ?? [];
   } catch (failure) {
-    if (!request.signal.aborted && current()) renderDestMessage(messageOf(failure));
+    if (!request.signal.aborted && current()) {
+      renderDestMessage(messageOf(failure));
+      offerRetry(() => current() && searchDestination(text, explicit));
+    }
     return;
   } finally {
     if (addressSearchRequest === request) addressSearchRequest = null;
   }
   if (current()) showResults(places, {query, target, explicit, current});
+}
+
+function offerRetry(retry: () => unknown): void {
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.className = 'btn btn-quiet';
+  button.textContent = 'Опитай отново';
+  button.addEventListener('click', retry);
+  list().append(button);
 }
 
 interface Search {

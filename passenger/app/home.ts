@@ -95,7 +95,8 @@ export function prepareHomeUnderReceipt(): true | Promise<boolean> {
 export function homeFocus(sheet = element('passenger-booking-dock')): [x: number, y: number] {
   const dock = sheet.getBoundingClientRect();
   if (dock.height === 0) return [0, 0];
-  if (window.matchMedia('(orientation: landscape)').matches) return [Math.round(dock.right / 2), 0];
+  if (window.matchMedia('(orientation: landscape) and (min-width: 480px)').matches)
+    return [Math.round(dock.right / 2), 0];
   const covered = Math.min(window.innerHeight - dock.top, window.innerHeight * 0.6);
   return [0, -Math.round(covered / 2)];
 }

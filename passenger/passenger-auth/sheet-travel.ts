@@ -4,7 +4,7 @@ import {page} from '../../shared/page-scope.ts';
 export function travelSheet(root: HTMLElement, change: () => void): void {
   const sheet = root.querySelector<HTMLElement>('#welcome-auth');
   const motion = page.OstrelMotion;
-  if (!sheet || !motion || motion.reduced() || matchMedia('(orientation: landscape)').matches) {
+  if (!sheet || !motion || motion.reduced() || matchMedia('(orientation: landscape) and (min-width: 480px)').matches) {
     change();
     return;
   }

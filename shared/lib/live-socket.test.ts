@@ -218,6 +218,8 @@ test('a wake-up cuts the wait short, replaces a hanging handshake and reports an
   window.dispatchEvent(new Event('pageshow'));
   expect(sockets).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(1500);
+  window.dispatchEvent(Object.assign(new Event('pageshow'), {persisted: false})); // a slow page has only just loaded
+  expect(sockets).toHaveLength(2);
   window.dispatchEvent(new Event('ostrel-native-resume'));
   expect(sockets).toHaveLength(3);
 

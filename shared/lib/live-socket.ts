@@ -170,7 +170,9 @@ export function createWs(
     old?.close();
   }
 
-  function wake() {
+  function wake(event: Event) {
+    // The first showing ends the page's own loading; a connection that is being made then is no sleeper.
+    if ('persisted' in event && !event.persisted) return;
     if (closed || platform.document.hidden || !platform.online()) return;
     if (!sessionStands()) {
       endForGood();

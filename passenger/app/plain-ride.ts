@@ -1,4 +1,4 @@
-import {$} from '../../shared/lib/page.ts';
+import {$, $$} from '../../shared/lib/page.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {bookingPlace} from './home.ts';
 import {element} from './library.ts';
@@ -23,9 +23,9 @@ const LIVE_PARTS = [
 export function paintPlainRide(ride: RideRecord): void {
   const {status, driver, pickup, dropoff} = ride;
   const boards = status === 'assigned' || status === 'waiting';
-  const {plate = '', make, model, color, fleet_number: fleet} = driver?.vehicle ?? {};
+  const {plate = '', make, model, fleet_number: fleet} = driver?.vehicle ?? {};
   const number = Number.isInteger(fleet) ? `Такси ${fleet}` : '';
-  const car = [make, model, color].filter(Boolean).join(' ');
+  const car = [make, model].filter(Boolean).join(' ');
   const from = bookingPlace(pickup, 'Избрано място за вземане');
   const to = bookingPlace(dropoff, 'Избрана дестинация');
   const pin = boards ? (ride.pickup_pin ?? '') : '';
@@ -43,10 +43,10 @@ export function paintPlainRide(ride: RideRecord): void {
 
   write('active-pickup-name', from);
   write('active-dropoff-name', to);
-  write('drv-initial', driver?.name?.slice(0, 1) ?? '?');
   write('drv-name', driver?.name ?? '');
   write('drv-car', car);
   write('drv-plate', plate);
+  for (const initial of $$('[data-driver-initial]')) initial.textContent = driver?.name?.slice(0, 1) ?? '?';
   const call = element<HTMLAnchorElement>('active-call-fallback');
   call.hidden = !driver?.phone;
   call.href = `tel:${encodeURIComponent(driver?.phone ?? '').replace('%2B', '+')}`;

@@ -27,7 +27,7 @@ const HISTORY_LIMIT = 8000; // ms
  */
 export async function boot(): Promise<void> {
   const {api} = shell;
-  void neighbours.OstrelPassengerLocale?.sync?.(api);
+  void neighbours.OstrelPassengerLocale?.sync?.();
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
   invalidatePassengerQuote();

@@ -88,7 +88,7 @@ interface Neighbours {
   };
 
   // language
-  OstrelPassengerLocale: {language?: string; t?(text: string): string; sync?(api: ApiClient): unknown};
+  OstrelPassengerLocale: {language?: string; t?(text: string): string; sync?(): unknown};
   OstrelPassengerEnglish: Record<string, string>;
 
   // native shells

@@ -326,14 +326,18 @@ test('a street for a home address or for a running ride leaves the booking alone
 // Fields and keys
 
 test('moving between settled fields searches nothing; an unfinished text is looked for again', async () => {
-  booking.pickup = at(1, 1, 'Близо до ул. „Железарска“');
+  Object.assign(booking, {pickup: at(1, 1, 'Близо до ул. „Железарска“'), dropoff: HOUSE});
   Object.assign(globalThis, {OstrelPassengerLocale: {language: 'en', t: (text: string) => `en ${text}`}});
   openDest();
-  expect(from.value).toBe('en Близо до ул. „Железарска“');
+  expect([from.value, to.value]).toEqual(['en Близо до ул. „Железарска“', HOUSE.address]);
+  expect(find('#pick-on-map-label').textContent).toBe('Място за слизане на картата');
   from.focus();
   await vi.advanceTimersByTimeAsync(220);
   expect(searches()).toEqual([]);
-  expect(find('#btn-dest-locate').hidden).toBe(false);
+  expect([find('#btn-dest-locate').hidden, find('#pick-on-map-label').textContent]).toEqual([
+    false,
+    'Посочи на картата',
+  ]);
 
   to.value = 'гара';
   to.focus();

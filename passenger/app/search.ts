@@ -122,8 +122,6 @@ function paintPurpose(editingStop: boolean): void {
   fieldOf('dropoff').placeholder = 'Адрес или обект';
   element('inp-dropoff-name').textContent = editingStop ? 'Спирка' : 'До';
 
-  const moves = activeField === 'dropoff' && booking.dropoff && !editingStop && !booking.favoriteTarget;
-  element('pick-on-map-label').textContent = moves ? 'Място за слизане на картата' : 'Посочи на картата';
   element('dest-sheet-title').textContent = title();
 }
 
@@ -145,15 +143,18 @@ function stopAutomaticPickup(): void {
   if (booking.pickupLocationOperation?.initial) stopPassengerLocate();
 }
 
-function paintLocateShortcut(): void {
-  const offered = activeField === 'pickup' && !booking.favoriteTarget && !shell.destinationEditRide;
-  element('btn-dest-locate').hidden = !offered;
+function paintShortcuts(): void {
+  const {favoriteTarget, stopAddressEditor, dropoff} = booking;
+  element('btn-dest-locate').hidden =
+    activeField !== 'pickup' || favoriteTarget !== null || shell.destinationEditRide !== null;
+  const moves = activeField === 'dropoff' && dropoff && !stopAddressEditor && !favoriteTarget;
+  element('pick-on-map-label').textContent = moves ? 'Място за слизане на картата' : 'Посочи на картата';
 }
 
 /** The recent addresses of the active field. */
 export function renderDestDefault(): void {
   previewDestinationAccess(null);
-  paintLocateShortcut();
+  paintShortcuts();
   const target = activeField;
   const generation = searchGeneration;
   const points = recentAddressPoints(target);
@@ -311,7 +312,7 @@ function fieldFocused(field: AddressField): void {
 
   activeField = field;
   if (field === 'dropoff') returnToDestinationQuery = null;
-  paintLocateShortcut();
+  paintShortcuts();
   const {value} = fieldOf(field);
   if (value.trim() && value !== settledText(field)) {
     queueDestinationSearch(value, field);

@@ -59,6 +59,7 @@ export async function boot(): Promise<void> {
   let ride: RideRecord | null;
   try {
     ride = await api.get<RideRecord>('/api/rides/active', {signal: request.signal});
+    if (ride && shell.endedRides.has(ride.id)) ride = null; // it ended while the answer was on its way
   } catch (failure) {
     home?.release();
     if (current() && undisturbed()) showFailure(failure);

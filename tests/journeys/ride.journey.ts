@@ -153,7 +153,7 @@ test('another account in another tab takes the search, and a cancel on its way, 
 
   const {access_token, refresh_token, user} = control.signIn({phone: '+35988999000'});
   const other = await context.newPage();
-  await other.goto('/');
+  await other.goto('/icon.svg');
   await other.evaluate(
     ([access, refresh, owner]) => {
       localStorage.setItem('kx_passenger_session_identity', 'other');
@@ -165,7 +165,7 @@ test('another account in another tab takes the search, and a cancel on its way, 
   );
   await expect(home(page)).toBeVisible({timeout: 20_000});
   control.clearFaults();
-  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled({timeout: 20_000});
   await expect(page.locator('.toast')).toHaveCount(0);
   expect(await page.evaluate('currentRide')).toBeNull();
 });

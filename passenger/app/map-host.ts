@@ -6,6 +6,7 @@ import {element, isVisible, visibleScreen} from './library.ts';
 import {motion, neighbours} from './neighbours.ts';
 import {pausePassengerLocate, resumeHomePickup} from './pickup.ts';
 import {refinePickupLabelFromGps} from './pickup-label.ts';
+import {enterPin} from './pin.ts';
 import {gotoOptions} from './quote.ts';
 import {renderRide} from './ride-status.ts';
 import {type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
@@ -182,6 +183,7 @@ function retryMap(): void {
 
   const screen = visibleScreen();
   if (screen === 's-home' && shell.passengerBootReady) void goHome({refreshRecents: false});
+  if (screen === 's-pin') enterPin();
   if (screen === 's-options') void gotoOptions();
   if (screen === 's-searching' && shell.currentRide) renderRide(shell.currentRide);
 }

@@ -323,3 +323,9 @@ test('a fix that tells the pickup’s place clearly better looks for its street 
   }
   expect(lookupPickupStreet).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(here), expect.anything());
 });
+
+test('while an order is on its way its pickup is not looked for anew', () => {
+  booking.passengerOrderPending = true;
+  void locatePassengerPickup(true);
+  expect(booking.pickupLocationOperation).toBeNull();
+});

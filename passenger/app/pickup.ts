@@ -81,7 +81,7 @@ export function pausePassengerLocate(): void {
  */
 export async function locatePassengerPickup(fromSearch = false, initial = false): Promise<void> {
   const button = element<HTMLButtonElement>(fromSearch ? 'btn-dest-locate' : 'btn-home-locate');
-  if (button.disabled || !passengerSessionCurrent()) return;
+  if (button.disabled || !passengerSessionCurrent() || booking.passengerOrderPending) return;
   if (!('geolocation' in navigator)) {
     toast(NO_GEOLOCATION, 'error');
     return;

@@ -65,23 +65,26 @@ export function createPinEditor(
   let listened: RendererMap | FlatMap | null = null;
   let sheetObserver: ResizeObserver | null = null;
 
-  /** Binds the booking map; the screen has been shown and has come to rest. */
+  /** Binds the present booking map; the screen has been shown and has come to rest. */
   function enter(): void {
-    if (map || !current()) return;
-    const host = mapFor('map-pin');
-    if (!host) return;
+    const host = current() ? mapFor('map-pin') : null;
+    if (!host || host.map === map) return;
+    map?.off('moveend', moveEnded);
     map = host.map;
     clearLayers(host);
     map.setMode('top');
     map.on('moveend', moveEnded);
     reframe(true);
-    if ('ResizeObserver' in window) {
-      sheetObserver = new ResizeObserver(() => {
-        if (!moving) reframe();
-      });
-      sheetObserver.observe(element('pin-sheet'));
-    }
+    watchSheet();
     paintPassengerGps();
+  }
+
+  function watchSheet(): void {
+    if (sheetObserver || !('ResizeObserver' in window)) return;
+    sheetObserver = new ResizeObserver(() => {
+      if (!moving) reframe();
+    });
+    sheetObserver.observe(element('pin-sheet'));
   }
 
   // Where the foot stands
@@ -260,7 +263,12 @@ export function createPinEditor(
     style.removeProperty('--pin-y');
   }
 
-  return {enter, resize: () => reframe(), getPoint, dispose};
+  /** Asks again about a place that the server could not be asked about. */
+  function retry(): void {
+    if (getPoint()) check();
+  }
+
+  return {enter, resize: () => reframe(), getPoint, retry, dispose};
 }
 
 export type PinEditor = ReturnType<typeof createPinEditor>;

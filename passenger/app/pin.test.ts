@@ -4,7 +4,7 @@ import type {BookingPoint, LatLng, RideRecord} from '../../shared/records.ts';
 import type {RendererMap} from '../active/types.ts';
 import * as account from './account.ts';
 import * as home from './home.ts';
-import {bindPin, openPin, type PinOptions} from './pin.ts';
+import {bindPin, enterPin, openPin, type PinOptions} from './pin.ts';
 import * as quote from './quote.ts';
 import * as changes from './ride-changes.ts';
 import * as search from './search.ts';
@@ -149,6 +149,11 @@ test.each([
   if (answer) await reverse().answer(answer);
   else await vi.advanceTimersByTimeAsync(8000);
   expect([text('pin-addr'), confirmable()]).toEqual([message, false]);
+
+  window.dispatchEvent(new Event('ostrel-connection-restored'));
+  await vi.advanceTimersByTimeAsync(350);
+  await reverse().answer(SERVED);
+  expect(confirmable()).toBe(true);
 });
 
 test.each([
@@ -173,10 +178,16 @@ test('a map that moved since the check is not confirmed', async () => {
   expect([page.toasts, screen()]).toEqual([['Изчакай да проверим точното място.'], 's-pin']);
 });
 
-test('a map that cannot be loaded says so', async () => {
+test('a map that cannot be loaded says so, and another one takes its place', async () => {
   shell.passengerMap = fakeMap({ready: Promise.reject(new Error('engine'))});
   await place('pickup');
   expect(text('pin-addr')).toBe('Картата не се зареди. Опитай пак.');
+
+  shell.passengerMap = map.fake; // the passenger asked for another
+  enterPin();
+  await vi.advanceTimersByTimeAsync(350);
+  await reverse().answer(SERVED);
+  expect(confirmable()).toBe(true);
 });
 
 test('a place is entered from the street and never from its own middle', async () => {

@@ -215,14 +215,22 @@ function returnToSearch({field, texts, returnTo}: Origin): void {
   restoreReturnQuery(returnTo);
 }
 
+/** Gives the open editor the present map: after the screen has come, and when a lost map was replaced. */
+export function enterPin(): void {
+  pinEditor?.enter();
+}
+
 export function bindPin(): void {
   element('btn-pin-confirm').addEventListener('click', () => void confirmPin());
   element('btn-pin-back').addEventListener('click', cancelPin);
   window.addEventListener('resize', () => pinEditor?.resize());
+  window.addEventListener('ostrel-connection-restored', () => {
+    if (!validatedPin) pinEditor?.retry();
+  });
   document.addEventListener('screenchange', event => {
     if (!(event instanceof CustomEvent)) return;
     if (event.detail === 's-pin') {
-      afterHop(() => pinEditor?.enter());
+      afterHop(enterPin);
     } else {
       pinEditor?.dispose();
       pinEditor = null;

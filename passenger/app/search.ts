@@ -240,6 +240,7 @@ export async function searchDestination(text: string, explicit = false): Promise
 function offerRetry(retry: () => unknown): void {
   const button = document.createElement('button');
   button.type = 'button';
+  button.id = 'retry-address-search';
   button.className = 'btn btn-quiet';
   button.textContent = 'Опитай отново';
   button.addEventListener('click', retry);
@@ -395,4 +396,5 @@ export function bindSearch(): void {
   document.addEventListener('screenchange', event => {
     if (event instanceof CustomEvent && event.detail !== 's-dest') left();
   });
+  window.addEventListener('ostrel-connection-restored', () => document.getElementById('retry-address-search')?.click());
 }

@@ -5,12 +5,22 @@ interface TraceEvent {
   ph: string;
   pid: number;
   tid: number;
+  /** µs by the clock, and of the processor's own work. */
   dur?: number;
+  tdur?: number;
   args?: {name?: string};
 }
 
-/** Runs the steps and answers the longest time (ms) for which the page's main thread was busy without a pause. */
-export async function longestTask(browser: Browser, page: Page, steps: () => Promise<void>): Promise<number> {
+/**
+ * Runs the steps and answers the longest time (ms) for which the page's main thread was busy without a pause. `own`
+ * counts the thread's work alone, without its waits for graphics that the browser computes in software here.
+ */
+export async function longestTask(
+  browser: Browser,
+  page: Page,
+  steps: () => Promise<void>,
+  {own = false} = {},
+): Promise<number> {
   await browser.startTracing(page, {
     categories: ['toplevel', 'disabled-by-default-devtools.timeline', 'devtools.timeline'],
   });
@@ -20,5 +30,5 @@ export async function longestTask(browser: Browser, page: Page, steps: () => Pro
   const onMain = (event: TraceEvent) => main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
   const tasks = traceEvents.filter(event => /RunTask$/.test(event.name) && event.dur !== undefined && onMain(event));
   if (tasks.length === 0) throw new Error('the trace holds no task of the page');
-  return Math.max(...tasks.map(({dur = 0}) => dur)) / 1000;
+  return Math.max(...tasks.map(({dur = 0, tdur = dur}) => (own ? tdur : dur))) / 1000;
 }

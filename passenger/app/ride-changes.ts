@@ -171,10 +171,10 @@ export function confirmDestinationEdit(point: BookingPoint): void {
     reason: 'Промяна от пътника',
   };
   modal(`
-    <section class="address-change">
+    <section>
       <header class="dialog-head"><h2>Промяна на дестинацията</h2></header>
       <p class="note">Нова дестинация</p>
-      <p class="address-change-place"><b data-i18n-skip>${esc(address)}</b></p>
+      <p><b data-i18n-skip>${esc(address)}</b></p>
       <p class="note">Шофьорът ще бъде уведомен. Крайната сума е по апарата.</p>
       <p id="address-change-result" role="status"></p>
       <button class="btn btn-main" type="button" id="address-change-confirm">Потвърди промяната</button>

@@ -13,6 +13,7 @@ import {
   PAGE_STYLES,
   ROOT,
   type ServedFile,
+  SIBLING_SCRIPTS,
   STATIC_FILES,
 } from './page-scripts.ts';
 
@@ -63,7 +64,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   }
   files.set('/shared/icons.svg', iconSprite());
 
-  const pages = [...PAGE_SCRIPTS, ...LATE_SCRIPTS];
+  const pages = [...PAGE_SCRIPTS, ...LATE_SCRIPTS, ...SIBLING_SCRIPTS];
   await Promise.all([
     ...pages.map(async ({path, source}) => {
       if (source.startsWith('node_modules/')) files.set(path, vendored(source));

@@ -73,6 +73,11 @@ export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
 ].filter(written);
 
+/** Scripts for the service's other pages; the passenger page loads none of them. */
+export const SIBLING_SCRIPTS: ServedFile[] = [{path: '/shared/theme.js', source: 'shared/theme/index.ts'}].filter(
+  written,
+);
+
 /** Modules and workers imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
 export const MAP_MODULES: ServedFile[] = [
   {path: '/shared/maps/mobility-renderer.js', source: 'shared/maps/mobility-renderer.ts'},

@@ -1,0 +1,3 @@
+import {paintStoredTheme} from './stored-theme.ts';
+
+paintStoredTheme();

@@ -112,10 +112,11 @@ export function createLiveText({on, timing: {ms, easing}, low}: LiveTextRuntime)
     }
 
     stop(element);
-    const announced = live ? element.querySelector(':scope > .kv-live') : null;
-    if (announced) {
-      announced.textContent = text;
-      element.replaceChildren(announced, layer.element);
+    const spoken = live ? element.querySelector(':scope > .kv-live') : null;
+    if (spoken) {
+      keepOnly(element, spoken);
+      spoken.textContent = text;
+      element.append(layer.element);
     } else {
       element.replaceChildren(span('kv-live', text), layer.element);
     }
@@ -141,18 +142,17 @@ export function createLiveText({on, timing: {ms, easing}, low}: LiveTextRuntime)
   }
 
   function settle(element: Element, text: string, live: boolean) {
+    const announced = texts.get(element)?.text === text; // while it moved; it may stand there translated
     stop(element);
     texts.set(element, {text, animations: []});
     if (!live) {
       element.textContent = text;
       return;
     }
-    const announced = element.querySelector(':scope > .kv-live') ?? span('kv-live');
+    const spoken = element.querySelector(':scope > .kv-live') ?? span('kv-live', text);
     const visible = element.querySelector(':scope > .kv-text') ?? span('kv-text', '', true);
-    if (announced.parentElement !== element || visible.parentElement !== element || element.childNodes.length !== 2) {
-      keepOnly(element, announced, visible);
-    }
-    if (announced.textContent !== text) announced.textContent = text;
+    keepOnly(element, spoken, visible);
+    if (!announced && spoken.textContent !== text) spoken.textContent = text;
     visible.textContent = text;
   }
 

@@ -75,6 +75,7 @@ export interface LongFrame {
 const WARM_UP = 10_000; // ms after navigation in which a busy map says nothing about the device
 const MEMORY = 30_000; // ms for which a motion and a long frame can still be brought together
 const LONG_FRAME = 100; // ms of blocked input
+const LONG_FRAMES = 'long-animation-frame'; // the platform's name for its reports; not every one has them
 
 /** The spans of time in which the page's own motion ran, as told by `mark`. */
 export function createMotionWindows() {
@@ -253,15 +254,12 @@ export function watchDevice(windows: MotionWindows): Tier {
   addEventListener('ostrel:gpu', event => tier.gpu((event as CustomEvent).detail?.renderer));
   addEventListener('ostrel:frame-sample', event => tier.frameSample((event as CustomEvent).detail));
 
-  if (!isDriverPage() && tier.current().tier !== 'low') {
-    try {
-      const observer = new PerformanceObserver(list => {
-        for (const entry of list.getEntries()) tier.longFrame(entry as unknown as LongFrame);
-      });
-      observer.observe({type: 'long-animation-frame'});
-    } catch {
-      // without long-frame reports the other signals have to do
-    }
+  const reportsLongFrames = globalThis.PerformanceObserver?.supportedEntryTypes?.includes(LONG_FRAMES);
+  if (reportsLongFrames && !isDriverPage() && tier.current().tier !== 'low') {
+    const observer = new PerformanceObserver(list => {
+      for (const entry of list.getEntries()) tier.longFrame(entry as unknown as LongFrame);
+    });
+    observer.observe({type: LONG_FRAMES});
   }
   return tier;
 }

@@ -86,6 +86,13 @@ test('a list that cannot be loaded keeps the choice and says why', async () => {
   expect(shown()).toEqual(['Без избран отдел', '→ 100 · Продажби']);
 });
 
+test('a caller that gives the picker up on hearing of the choice finds it empty', async () => {
+  const {picker} = mounted({selected: {id: 'c1', version: 3}});
+  onChange.mockImplementationOnce(() => picker.clear());
+  await picker.load();
+  expect(host.childElementCount).toBe(0);
+});
+
 test('the address of the list may have a query of its own', async () => {
   const {api, picker} = mounted({url: '/centers?passenger_id=p'});
   await picker.load();

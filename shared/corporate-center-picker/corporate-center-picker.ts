@@ -81,6 +81,7 @@ export function mountCorporateCenterPicker({
       if (listed) {
         chosen = asChosen(listed);
         onChange(chosen.choice);
+        if (!isLive()) return arrived; // hearing of the choice, the caller has moved on
       }
     }
     draw(items, problem);

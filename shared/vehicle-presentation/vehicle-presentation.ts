@@ -3,7 +3,7 @@ import {createModelRegistry, MODELS, modelAssets, type PresentationModel} from '
 import {textOf, type Vehicle, vehicleText} from './recognition.ts';
 
 const LIVERY = /^(?:green|зелен[аои]?)(?:(?: ?[-/] ?| и | and )(?:white|бял[ао]?))?$/;
-const COMPANY_IONIQ = /^(?:(?:hyundai|hyndai|хюндай) )?(?:ioniq|айоник|aionik)(?: ?(?:hybrid|хибрид))?$/;
+const COMPANY_IONIQ = /^(?:(?:hyundai|hyndai|хюндай) )?(?:ioniq|айоник|aionik)(?: (?:hybrid|хибрид))?$/;
 const NO_MODEL = /^(?:null|undefined)(?:\s+(?:null|undefined))*$/i;
 
 const normalised = (text: string) => text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase();

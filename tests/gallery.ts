@@ -14,6 +14,8 @@ import {chromium, type Page} from '@playwright/test';
 import sharp from 'sharp';
 import {findChromium} from '../build/chromium.ts';
 import {buildClient, OUTPUT} from '../build/client.ts';
+import {ENGLISH} from '../passenger/passenger-english/english.ts';
+import {createTranslator} from '../passenger/passenger-language/translator.ts';
 import {EXAMPLES, type Example} from './gallery-examples.ts';
 
 interface Window {
@@ -22,6 +24,7 @@ interface Window {
   theme: 'dark' | 'light';
   /** The reader's text size; 16 where they left it alone. */
   text?: number;
+  english?: boolean;
 }
 
 const WINDOWS: Record<string, Window> = {
@@ -33,7 +36,11 @@ const WINDOWS: Record<string, Window> = {
   landscape: {width: 844, height: 390, theme: 'light'},
   desktop: {width: 1440, height: 900, theme: 'dark'},
   text: {width: 390, height: 844, theme: 'light', text: 32},
+  english: {width: 390, height: 844, theme: 'dark', english: true},
+  'english-small': {width: 320, height: 640, theme: 'light', english: true},
 };
+
+const translate = createTranslator(ENGLISH);
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
@@ -63,7 +70,7 @@ for (const name of windows.length > 0 ? windows : Object.keys(WINDOWS)) await ph
 server.close();
 
 async function photograph(name: string) {
-  const {theme, text = 16, ...viewport} = WINDOWS[name] as Window;
+  const {theme, text = 16, english = false, ...viewport} = WINDOWS[name] as Window;
   const profile = mkdtempSync(join(tmpdir(), 'gallery-profile-'));
   mkdirSync(join(profile, 'Default'));
   writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify({webkit: {webprefs: {default_font_size: text}}}));
@@ -87,6 +94,7 @@ async function photograph(name: string) {
     const page = await browser.newPage();
     await page.goto(address);
     await stage(page, example, theme);
+    if (english) await speakEnglish(page);
     const wide = await overflowing(page);
     if (wide.length > 0) console.log(`${name} · ${screen}: wider than its place: ${wide.join(', ')}`);
     pictures.push(
@@ -165,6 +173,21 @@ async function stage(page: Page, example: Example, theme: string) {
   );
   await page.evaluate(() => document.fonts.ready.then(() => undefined));
   await page.waitForTimeout(60);
+}
+
+/** Puts the texts of the page into English, as its language switch would. */
+async function speakEnglish(page: Page) {
+  const nodes = await page.evaluateHandle(() => {
+    const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    const texts: Text[] = [];
+    while (walker.nextNode()) texts.push(walker.currentNode as Text);
+    const hints = [...document.querySelectorAll('[placeholder]')].map(field => field.getAttributeNode('placeholder'));
+    return [...texts, ...hints.filter(hint => hint !== null)];
+  });
+  const written = await nodes.evaluate(all => all.map(node => node.nodeValue ?? ''));
+  await nodes.evaluate((all, english) => {
+    for (const [at, node] of all.entries()) node.nodeValue = english[at] ?? '';
+  }, written.map(translate));
 }
 
 /** Elements that stick out at the side of the window: something was cut instead of wrapped. */

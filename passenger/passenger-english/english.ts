@@ -488,7 +488,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Избери вземане за разстояние с кола': 'Choose a pickup to see driving distances',
   'Няма резултати за този адрес.': 'No results for this address.',
   'Няма съвпадение в местния указател.': 'No match in our local directory.',
-  'Потърси и при доставчика': 'Search with our provider too',
+  'Потърси и при доставчика': 'Search with our provider',
   'При този избор изпращаме въведения адрес за външно търсене.':
     'If you do, the address you entered is sent to an external search.',
   'Предложихме курса на кола от твоя район. Очакваме отговор.':
@@ -622,7 +622,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Задължително поле': 'Required',
   'Въведи валидна фамилия.': 'Enter a valid last name.',
   'Вход в Острел': 'Sign in to Ostrel',
-  'Избери накъде': 'Choose where to',
+  'Избери накъде': 'Where are you going?',
   'Добави дестинация и прегледай маршрута. Когато си готов, натисни „Поръчай такси“.':
     'Add a destination and check the route. When you’re ready, tap “Order a taxi”.',
   'Кръгът за вземане и квадратът за дестинация са свързани по улиците.':

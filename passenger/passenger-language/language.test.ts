@@ -82,7 +82,7 @@ test('English covers texts and spoken labels, and Bulgarian comes back exactly',
   <h1 title="Pickup"> Sign in </h1>
   <p><b>Destination</b> <span data-i18n-skip="">Вход</span></p>
   <input placeholder="Address or place" value="Вход">
-  <textarea id="rate-comment" placeholder="Share your impressions…" aria-label="Коментар">Вход</textarea>
+  <textarea id="rate-comment" placeholder="Share your impressions…" aria-label="Comment">Вход</textarea>
   <div class="maplibregl-marker">Вход</div>
   <canvas class="maplibregl-canvas" aria-label="Map of Plovdiv" title="Вход"></canvas>`);
 

@@ -47,9 +47,6 @@ export function createPassengerLocale(dictionary: Dictionary, api: () => ApiClie
 
   function translatePage(): void {
     live.translateTree(document.body);
-    // Two texts that lie outside the walk: a hint in a field whose content is the passenger's, and the page's title.
-    const comment = document.getElementById('rate-comment');
-    if (comment) live.translateSlot(comment, 'placeholder');
     const title = document.querySelector('head title')?.firstChild;
     if (title instanceof Text) live.translateSlot(title, 'text');
   }

@@ -8,12 +8,11 @@ interface Rendering {
 }
 
 const MAP_CANVAS = 'canvas.maplibregl-canvas';
-/** Left as written, with everything inside: marked areas, code, what people type, and what the maps draw. */
+/** Left as written, with everything inside: marked areas, code, edited text, and what the maps draw. */
 const SKIPPED = [
   '[data-i18n-skip]',
   'script',
   'style',
-  'textarea',
   '[contenteditable]',
   '.maplibregl-canvas',
   '.maplibregl-marker',
@@ -31,6 +30,7 @@ export function createLiveTranslation(t: (text: string) => string, english: () =
   let watcher: MutationObserver | null = null;
 
   function translateSlot(node: Text | Element, slot: Slot): void {
+    if (slot === 'text' && node.parentElement instanceof HTMLTextAreaElement) return; // the passenger's own words
     const value = node instanceof Element ? node.getAttribute(slot) : node.data;
     if (!value) return;
     const table = tables.get(node);

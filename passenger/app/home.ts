@@ -23,6 +23,8 @@ export {
   saveFavorite,
 } from './home-places.ts';
 
+import {says} from '../../shared/shown-text.ts';
+
 const PICKUP_ZOOM = 16.2;
 const COUNT_AGAIN = 10_000; // ms
 const FRAME_LIMIT = 300; // ms; the receipt does not wait longer for the map beneath it
@@ -165,7 +167,7 @@ function paintCars(cars: number | null): void {
   let text = cars === 1 ? '1 свободна кола наблизо' : `${cars} свободни коли наблизо`;
   if (cars === null) text = 'Няма връзка с автопарка';
   if (cars === 0) text = '';
-  if (line.textContent !== text) line.textContent = text; // it is read out at every change
+  if (!says(line, text)) line.textContent = text; // it is read out at every change
   line.hidden = cars === 0;
   line.dataset['state'] = cars === null ? 'error' : cars > 0 ? 'available' : 'empty';
 }

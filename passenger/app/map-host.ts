@@ -1,5 +1,6 @@
 import type {FeatureCollection} from 'geojson';
 import {$} from '../../shared/lib/page.ts';
+import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
 import {goHome} from './home.ts';
 import {element, isVisible, visibleScreen} from './library.ts';
@@ -131,7 +132,7 @@ function paintMessages(): void {
   const [text = ''] = messages.values();
   line.hidden = text === '';
   const words = line.querySelector('span');
-  if (words && words.textContent !== text) words.textContent = text;
+  if (words && !says(words, text)) words.textContent = text;
   element('passenger-map-retry').hidden = !messages.has('error');
 }
 

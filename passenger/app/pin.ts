@@ -1,5 +1,6 @@
 import {PLOVDIV} from '../../shared/lib/formats.ts';
 import type {BookingPoint} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {type AddressField, objectCenter} from './address-rows.ts';
 import {bookingLocked} from './booking-steps.ts';
 import {goHome, renderHomePickup, saveFavorite} from './home.ts';
@@ -127,7 +128,7 @@ function instruction({target, saving, landmark, edited}: PinSubject): string {
 function paintAddress(text: string, point: ValidatedPoint | null): void {
   validatedPin = point;
   const line = element('pin-addr');
-  if (line.textContent !== text) {
+  if (!says(line, text)) {
     // A long address may make the sheet grow, once. If it shrank again with every check, each would move the map.
     line.style.minHeight = `${line.offsetHeight}px`;
     line.textContent = text;

@@ -1,5 +1,6 @@
 import {$, $$} from '../../shared/lib/page.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {bookingPlace} from './home.ts';
 import {element} from './library.ts';
 import {destinationChangeable} from './ride-record.ts';
@@ -64,7 +65,7 @@ export function paintPlainRide(ride: RideRecord): void {
 /** With a frame, that is hidden while there is nothing to say in it. */
 function write(id: string, text: string, frame?: string): void {
   const line = element(id);
-  if (line.textContent !== text) line.textContent = text;
+  if (!says(line, text)) line.textContent = text;
   if (frame) element(frame).hidden = text === '';
 }
 

@@ -1,5 +1,6 @@
 import {icon} from '../../shared/lib/page.ts';
 import type {BookingPoint} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {openProfile} from './account.ts';
 import {type AddressField, bookingSuggestion, destinationAccess, type RowPurpose} from './address-rows.ts';
 import {selectBookingSuggestion, setPoint} from './booking-steps.ts';
@@ -183,7 +184,7 @@ export function renderDestMessage(message: string, pending = false): void {
   }
   if (line !== list().firstChild || line.nextSibling) list().replaceChildren(line);
   line.dataset['pending'] = String(pending);
-  if (line.textContent !== message) line.textContent = message;
+  if (!says(line, message)) line.textContent = message;
 }
 
 // Searching

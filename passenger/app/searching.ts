@@ -1,5 +1,6 @@
 import {$, icon} from '../../shared/lib/page.ts';
 import type {Instant, RideRecord} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {passengerText} from './formats.ts';
 import {bookingPlace, homeFocus} from './home.ts';
 import {isVisible, show} from './library.ts';
@@ -53,7 +54,7 @@ function showPickup({id, pickup}: RideRecord): Promise<void> {
 /** Written only when it differs, since changes are read out. */
 function write(id: string, text: string): void {
   const line = document.getElementById(id);
-  if (line && line.textContent !== text) line.textContent = text;
+  if (line && !says(line, text)) line.textContent = text;
 }
 
 // What the dispatch is doing

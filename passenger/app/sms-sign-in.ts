@@ -1,5 +1,6 @@
 import {$} from '../../shared/lib/page.ts';
 import type {DirectSignInAnswer, SessionGrant} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {boot} from './boot.ts';
 import {isVisible, messageOf, toast} from './library.ts';
 import {neighbours} from './neighbours.ts';
@@ -197,7 +198,7 @@ function showStep(step: 'phone' | 'code') {
 
 function say(text: string) {
   const hint = $('#dev-code-hint');
-  if (hint && hint.textContent !== text) hint.textContent = text;
+  if (hint && !says(hint, text)) hint.textContent = text;
 }
 
 function paintDelivery(snapshot: OtpSnapshot) {
@@ -207,7 +208,7 @@ function paintDelivery(snapshot: OtpSnapshot) {
   const wait = snapshot.resend_after_s;
   resend.disabled = passengerAuthOperation !== null || wait > 0;
   const label = wait > 0 ? `Нов код след ${wait} сек` : 'Изпрати отново';
-  if (resend.textContent !== label) resend.textContent = label;
+  if (!says(resend, label)) resend.textContent = label;
 }
 
 function deliveryHint({dev_code, delivery_status, network}: OtpSnapshot): string {

@@ -1,3 +1,4 @@
+import {says} from '../../shared/shown-text.ts';
 export type Elements = ReturnType<typeof createElements>;
 
 /** The elements of one screen by id, each looked up once. What is already as asked is left alone. */
@@ -27,7 +28,7 @@ export function createElements(root: HTMLElement) {
     say(id: string, text: string, {hides = false} = {}) {
       const element = get(id);
       if (!element) return;
-      if (element.textContent !== text) element.textContent = text;
+      if (!says(element, text)) element.textContent = text;
       if (hides && element.hidden !== !text) element.hidden = !text;
     },
 

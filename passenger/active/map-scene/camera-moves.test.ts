@@ -1,0 +1,206 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {LatLngPair, MapSceneOptions} from '../types.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+
+const HERE: LatLngPair = [42.14, 24.75];
+const THERE: LatLngPair = [42.16, 24.73];
+const route: LatLngPair[] = [HERE, [42.15, 24.75], THERE];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** Whether a promise has settled by now. */
+async function settled(work: Promise<unknown>): Promise<boolean> {
+  let done = false;
+  void work.then(() => {
+    done = true;
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  return done;
+}
+
+test('a move settles when the camera arrives, is sent elsewhere, or half a second after its time', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  const first = scene.setCenter(HERE, 17);
+  expect(map.easeTo).toHaveBeenLastCalledWith(
+    expect.objectContaining({center: [24.75, 42.14], zoom: 17, duration: 360}),
+  );
+  expect(await settled(first)).toBe(false);
+  const second = scene.setCenter(THERE, 17);
+  expect(await settled(first)).toBe(true);
+  map.arrive();
+  expect(await settled(second)).toBe(true);
+
+  const endless = scene.setCenter(HERE, 17);
+  await vi.advanceTimersByTimeAsync(859);
+  expect(await settled(endless)).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await settled(endless)).toBe(true);
+
+  map.easeTo.mockImplementationOnce(() => {
+    throw new Error('No such place');
+  });
+  expect(await settled(scene.setCenter(HERE, 17))).toBe(true);
+});
+
+test('only a long way of a passenger is flown, and never longer than 1.2 s', async () => {
+  const passenger = await sceneOnFakeMap();
+  passenger.map.zoom = 13;
+  void passenger.scene.setCenter(THERE, 16.5, {offset: [0, -100]});
+  const [flight] = passenger.map.flyTo.mock.lastCall ?? [];
+  expect(flight).toMatchObject({curve: 1.42, speed: 1.2, zoom: 16.5, offset: [0, -100]});
+  expect(flight?.duration).toBeGreaterThan(300);
+  expect(flight?.duration).toBeLessThanOrEqual(1200);
+  passenger.map.zoom = 15;
+  void passenger.scene.setCenter(THERE, 16.5);
+  expect(passenger.map.flyTo).toHaveBeenCalledTimes(1);
+
+  const office = await sceneOnFakeMap({appearance: 'office'});
+  office.map.zoom = 13;
+  void office.scene.setCenter(THERE, 16.5);
+  expect(office.map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({duration: 650}));
+});
+
+test('under reduced motion the camera is there at once', async () => {
+  const match = vi.spyOn(window, 'matchMedia').mockReturnValue({matches: true} as MediaQueryList);
+  const {scene, map} = await sceneOnFakeMap();
+  map.zoom = 12;
+  expect(await settled(scene.setCenter(THERE, 16.5, {duration: 900}))).toBe(true);
+  expect(map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({duration: 0}));
+  match.mockRestore();
+});
+
+test('where no map of either kind came up, moves settle and do nothing, again and again', async () => {
+  const {scene} = await sceneOnFakeMap();
+  scene.loaded = false;
+  scene.map = null;
+  for (let i = 0; i < 3; i++) {
+    scene.fitBounds(route);
+    expect(await settled(scene.setCenter(HERE))).toBe(true);
+  }
+  expect(vi.getTimerCount()).toBe(0);
+  expect(scene.getCenter()).toEqual({lat: 42.14, lng: 24.75}); // where a retry opens
+});
+
+test('what is asked for during a start happens once there is a map, in that order', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.loaded = false;
+  let started = () => {};
+  scene.ready = new Promise(resolve => {
+    started = () => resolve(scene);
+  });
+  const arrival = scene.setCenter(HERE, 17);
+  scene.fitBounds(route);
+  expect(await settled(arrival)).toBe(false);
+  scene.loaded = true;
+  started();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(map.easeTo).toHaveBeenCalledTimes(1);
+  expect(map.fitBounds).toHaveBeenCalledTimes(1);
+});
+
+test('a framing leaves out what panels cover, whatever insets following has left on the map', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  map.padding = {top: 110, bottom: 0, left: 0, right: 0};
+  scene.fitBounds([...route, [Number.NaN, 24]], {padding: {top: 74, bottom: 360}, maxZoom: 16.2});
+  expect(map.fitBounds).toHaveBeenLastCalledWith(
+    [24.73, 42.14, 24.75, 42.16],
+    expect.objectContaining({padding: {top: -36, bottom: 360, left: 0, right: 0}, maxZoom: 16.2, duration: 440}),
+  );
+  scene.fitBounds([[Number.NaN, 24]]);
+  expect(map.fitBounds).toHaveBeenCalledTimes(1);
+});
+
+test('the overview frames the route, or else every known place, and leaves the car', async () => {
+  const onFollow = vi.fn();
+  const {scene, map} = await sceneOnFakeMap({onFollow});
+  scene.camera.follow = true;
+  scene.overview();
+  expect(map.fitBounds).not.toHaveBeenCalled();
+  expect(scene.camera.follow).toBe(true);
+
+  scene.setTarget({lat: 42.16, lng: 24.73});
+  scene.setPoints([{lat: 42.14, lng: 24.75}]);
+  scene.overview();
+  expect(map.fitBounds).toHaveBeenLastCalledWith(
+    [24.73, 42.14, 24.75, 42.16],
+    expect.objectContaining({padding: {top: 100, bottom: 260, left: 48, right: 48}, bearing: -22, pitch: 36}),
+  );
+  expect(onFollow).toHaveBeenLastCalledWith(false);
+  scene.setRoute([HERE, [42.15, 24.75]]);
+  scene.overview();
+  expect(map.fitBounds).toHaveBeenLastCalledWith([24.75, 42.14, 24.75, 42.15], expect.anything());
+});
+
+test('a move that cuts a change of tilt short finishes it', async () => {
+  const {scene, map} = await sceneOnFakeMap({mode: 'top'});
+  scene.setMode('explore');
+  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 38, duration: 600});
+  void scene.setCenter(HERE, 17);
+  expect(map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({pitch: 38, zoom: 17}));
+  scene.fitBounds(route, {pitch: 0});
+  expect(map.fitBounds).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining({pitch: 0}));
+  await vi.advanceTimersByTimeAsync(700);
+  void scene.setCenter(HERE, 17);
+  expect(map.easeTo.mock.lastCall?.[0]).not.toHaveProperty('pitch');
+});
+
+const following = async (options: MapSceneOptions = {}) => {
+  const made = await sceneOnFakeMap({mode: 'navigation', ...options});
+  made.scene.setPose({lat: 42.14, lng: 24.75, heading: 90, ts: 1});
+  made.scene.camera.follow = true;
+  await vi.advanceTimersByTimeAsync(50);
+  return made;
+};
+
+test('equal insets apply once; those of a panel that moves are eased through the follow frames', async () => {
+  const {scene, map} = await following();
+  const resize = vi.spyOn(scene, 'resize');
+  scene.setViewportInsets({bottom: 300});
+  scene.setViewportInsets({bottom: 300});
+  expect(resize).toHaveBeenCalledTimes(1);
+  expect(scene.camera.overviewPadding).toEqual({top: 24, bottom: 324, left: 24, right: 24});
+
+  scene.setViewportInsets({bottom: 100}, {duration: 200, easing: t => t});
+  await vi.advanceTimersByTimeAsync(100);
+  const {bottom} = scene.camera.padding ?? {};
+  expect(bottom).toBeGreaterThan(150);
+  expect(bottom).toBeLessThan(250);
+  expect(map.jumpTo).toHaveBeenLastCalledWith(expect.objectContaining({padding: scene.camera.padding}), {
+    passengerFollowFrame: true,
+  });
+  scene.setViewportInsets({bottom: 100}); // the running ease is dropped, so the same insets apply again
+  expect(scene.camera.padding?.bottom).toBe(100);
+  expect(resize).toHaveBeenCalledTimes(2);
+
+  scene.stopFollow();
+  scene.setViewportInsets({bottom: 40}, {duration: 200});
+  expect(scene.camera.padding?.bottom).toBe(40);
+});
+
+test('the way back to the car is one ease, and no follow frame jumps before its end', async () => {
+  const {scene, map} = await following();
+  scene.recenter();
+  expect(map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({duration: 440, bearing: 90}));
+  const jumps = map.jumpTo.mock.calls.length;
+  scene.renderPose();
+  expect(map.jumpTo).toHaveBeenCalledTimes(jumps);
+  await vi.advanceTimersByTimeAsync(500);
+  scene.renderPose();
+  expect(map.jumpTo).toHaveBeenCalledTimes(jumps + 1);
+});
+
+test('the car has a place on the screen only while the map shows it', async () => {
+  const {scene, map, container} = await following();
+  Object.defineProperties(container, {clientWidth: {value: 390}, clientHeight: {value: 600}});
+  map.project = () => ({x: 100, y: 200});
+  expect(scene.vehicleScreenPoint()).toEqual({x: 100, y: 200});
+  map.project = () => ({x: 400, y: 200});
+  expect(scene.vehicleScreenPoint()).toBeNull();
+  map.project = () => ({x: 100, y: 200});
+  scene.setCovered(true);
+  expect(scene.vehicleScreenPoint()).toBeNull();
+});

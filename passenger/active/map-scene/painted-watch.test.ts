@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {RendererMap} from '../types.ts';
+import {watchPainted} from './painted-watch.ts';
+import {sceneOnFakeMap} from './renderer.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers());
+
+async function watched() {
+  const reports: string[] = [];
+  const {scene, map} = await sceneOnFakeMap({onStatus: (kind, text) => reports.push(`${kind} ${text}`.trim())});
+  reports.length = 0;
+  const city = {painted: false};
+  map.layers.add('roads');
+  Object.assign(map, {queryRenderedFeatures: () => (city.painted ? [{}] : [])});
+  const renderer = map as unknown as RendererMap;
+  const watch = watchPainted(scene, renderer, () => !scene.destroyed && scene.map === renderer);
+  return {scene, map, city, reports, watch};
+}
+
+test('the map is ready with its first painted street, and says so once', async () => {
+  const {map, city, reports} = await watched();
+  map.fire('idle');
+  expect(reports).toEqual([]);
+  city.painted = true;
+  map.fire('idle');
+  map.fire('idle');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(reports).toEqual(['ready']);
+});
+
+test('a city that does not come within 12 s is reported, and the map goes on', async () => {
+  const {map, city, reports} = await watched();
+  await vi.advanceTimersByTimeAsync(12_000);
+  city.painted = true;
+  map.fire('idle');
+  expect(reports).toEqual(['error Картата не отговаря. Опитай отново.', 'ready']);
+});
+
+test('lost tiles matter only when the whole city is gone', async () => {
+  const {scene, map, city, reports} = await watched();
+  const lose = async () => {
+    map.fire('error', {sourceId: 'city', error: new Error('503')});
+    await vi.advanceTimersByTimeAsync(2500);
+  };
+  city.painted = true;
+  map.fire('idle');
+  await lose();
+  expect(reports).toEqual(['ready']);
+
+  city.painted = false;
+  scene.gestures.active = true;
+  await lose();
+  expect(reports).toEqual(['ready']); // nobody looks under a moving hand
+  scene.gestures.active = false;
+  await vi.advanceTimersByTimeAsync(250);
+  expect(reports).toEqual(['ready', 'degraded Някои картови данни липсват']);
+
+  city.painted = true;
+  map.fire('idle');
+  expect(reports.at(-1)).toBe('ready');
+});
+
+test('a map that comes to rest after an error is sound', async () => {
+  const {map, reports} = await watched();
+  map.fire('error', {sourceId: 'city', error: new Error('503')});
+  map.fire('idle');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(reports).toEqual([]);
+});

@@ -85,7 +85,7 @@ for (const flat of [false, true]) {
   }
 }
 
-test('a long address lets the sheet grow once, and the pin comes to rest', async ({page, signIn, control}) => {
+test('a long address lets the sheet grow once, and the pin comes to rest', async ({page, signIn}) => {
   await page.setViewportSize({width: 320, height: 568});
   await prepare(page, {flat: false});
   await signIn(page);
@@ -104,5 +104,4 @@ test('a long address lets the sheet grow once, and the pin comes to rest', async
   await page.waitForTimeout(1500);
   expect(lookups).toBe(settled);
   await expect(page.getByRole('button', {name: 'Потвърди адреса'})).toBeEnabled();
-  control.reset();
 });

@@ -2,7 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {RendererMap} from '../types.ts';
 import {watchPainted} from './painted-watch.ts';
-import {sceneOnFakeMap} from './renderer.fixture.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
 

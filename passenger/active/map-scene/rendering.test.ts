@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import type {ActiveRideMapConfig, FrameSample, MapMode, MapSceneOptions, QualityTier} from '../types.ts';
-import {sceneOnFakeMap} from './renderer.fixture.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
 

@@ -6,6 +6,7 @@ const CORPORATE = '+359888000002';
 
 /** A car can stop right here. */
 const ON_STREET = {latitude: 42.14354, longitude: 24.74965};
+const EAST_OF_HOTEL = {latitude: 42.141756, longitude: 24.758613};
 const IN_COURTYARD = {latitude: 42.1437, longitude: 24.7496};
 
 /** Home, with the pickup found where the passenger stands. */
@@ -157,6 +158,21 @@ test('an order whose answer is lost is placed once, however often the button is 
   expect(await ridesOf(page)).toHaveLength(1);
 });
 
+test('a slow price has its place, and moves nothing when it comes', async ({page, context, control, signIn}) => {
+  await page.setViewportSize({width: 320, height: 640});
+  control.fault({path: '/api/rides/estimate', kind: 'hold'});
+  await signIn(page);
+  await openHome(page, context);
+  await page.getByRole('button', {name: 'Избери дестинация'}).click();
+  await find(page, 'Централна гара');
+  await expect(page.locator('#quote-price')).toHaveAttribute('data-loading', '');
+  const sheet = page.locator('#options-sheet');
+  const waiting = await sheet.boundingBox();
+  control.clearFaults();
+  await expect(price(page)).toHaveText(PRICE, {timeout: 15_000});
+  expect(await sheet.boundingBox()).toEqual(waiting);
+});
+
 test('a price that comes after the passenger went back stays away', async ({page, context, control, signIn}) => {
   await signIn(page);
   await openHome(page, context);
@@ -171,6 +187,23 @@ test('a price that comes after the passenger went back stays away', async ({page
   await page.waitForTimeout(500);
   await expect(page.locator('#s-dest')).toBeVisible();
   await expect(price(page)).toHaveText('');
+});
+
+test('the taxi rank on the way to a hotel is offered, and can be given up again', async ({page, context, signIn}) => {
+  await signIn(page);
+  await openHome(page, context, EAST_OF_HOTEL);
+  await quoteTo(page, 'Хотел Тримонциум');
+  const destination = page.locator('#btn-quote-dropoff');
+  const hotel = await destination.innerText();
+
+  await page.getByRole('button', {name: 'Около 260 м пеша до входа'}).click();
+  const undo = page.getByRole('button', {name: 'Върни първоначалната дестинация'});
+  await expect(undo).toBeVisible();
+  await expect(destination).toContainText('Капитан Райчо');
+  await expect(price(page)).toHaveText(PRICE, {timeout: 15_000});
+  await undo.click();
+  await expect(destination).toContainText(hotel.split('\n')[1] ?? '');
+  await expect(price(page)).toHaveText(PRICE, {timeout: 15_000});
 });
 
 test('a sign-out in another tab takes quote and dialog away', async ({page, context, signIn}) => {

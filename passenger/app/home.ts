@@ -1,4 +1,5 @@
 import type {BookingPoint, LatLng, NearbyAnswer} from '../../shared/records.ts';
+import {says} from '../../shared/shown-text.ts';
 import {paintMenuName} from './account.ts';
 import {bindHomePlaces, loadRecents, loadSavedPlaces} from './home-places.ts';
 import {element, isVisible, show} from './library.ts';
@@ -22,8 +23,6 @@ export {
   savedPlaceAt,
   saveFavorite,
 } from './home-places.ts';
-
-import {says} from '../../shared/shown-text.ts';
 
 const PICKUP_ZOOM = 16.2;
 const COUNT_AGAIN = 10_000; // ms

@@ -97,6 +97,10 @@ test('the sign-in speaks English on every step, with no Bulgarian frame between'
   await page.getByRole('button', {name: 'Continue', exact: true}).click();
   await expect(page.getByText('Enter a valid phone number.')).toBeVisible();
   await see('sign-in-refused');
+  await page.getByText('Terms', {exact: true}).filter({visible: true}).click();
+  await expect(page.getByRole('dialog', {name: 'Terms'})).toBeVisible();
+  await see('terms');
+  await page.keyboard.press('Escape');
   await page.getByRole('button', {name: 'Sign in with an email code'}).click();
   await see('email-code');
   await page.getByRole('button', {name: 'Back'}).click();
@@ -167,7 +171,17 @@ test('a ride is booked, found and paid for without a Bulgarian word of ours', as
     control.ride({id, status, hold: true});
     await page.waitForTimeout(1200);
     await see(status);
+    if (status !== 'assigned') continue;
+    await button('Ride details and settings').click();
+    await see('details');
+    await button('Cancel ride').click();
+    await see('cancel');
+    await button('Keep ride').click();
   }
+  await button('Skip').click();
+  await button('Your account').click();
+  await expect(page.getByRole('dialog', {name: 'Account'})).toBeVisible();
+  await see('account');
   expect([...left]).toEqual([]);
   expect(await page.evaluate('late')).toEqual([]);
 });

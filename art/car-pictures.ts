@@ -1,0 +1,39 @@
+/** Photographs the car models that `art/cars.ts` wrote: `npx tsx art/car-pictures.ts`. */
+import {mkdirSync, readFileSync} from 'node:fs';
+import {join} from 'node:path';
+import sharp from 'sharp';
+import {ROOT} from '../build/page-scripts.ts';
+import {openStudio} from './studio/studio.ts';
+
+const model = (name: string) => readFileSync(join(ROOT, 'passenger/models', name)).toString('base64');
+
+/**
+ * The camera of the parked cars' pictures. The boarding scene starts from the very same view, so that the living car
+ * can take the picture's place unseen: change both or neither.
+ */
+const PARKED = {
+  from: [-6.6, 2.2, 10.5] as [number, number, number],
+  field: (2 * Math.atan(Math.tan(Math.atan(18 / 65)) / 2) * 180) / Math.PI,
+};
+const CARS = [
+  {file: 'passenger-hyundai', distance: 10 * 1.035 ** 5 * 0.82},
+  {file: 'passenger-toyota-corolla', distance: 10 * 1.035 ** 6 * 0.82},
+];
+
+const studio = await openStudio();
+for (const {file, distance} of CARS) {
+  const shot = {...PARKED, distance, width: 2560, height: 1280, exposure: 1.05, shadow: 0.55};
+  const picture = await studio.photograph({...shot, model: model(`${file}-boarding.glb`)});
+  await sharp(picture)
+    .resize(1280, 640)
+    .png({compressionLevel: 9, palette: true, quality: 95, effort: 10})
+    .toFile(join(ROOT, 'passenger/models', `${file}-preview.png`));
+}
+
+mkdirSync(join(ROOT, 'shared/pictures'), {recursive: true});
+const above = {width: 768, height: 1216, from: null, distance: 0, field: 4.72, exposure: 1.25, shadow: 0.4};
+await sharp(await studio.photograph({...above, model: model('passenger-hyundai-ioniq.glb')}))
+  .resize(192, 304)
+  .webp({quality: 88, alphaQuality: 95})
+  .toFile(join(ROOT, 'shared/pictures/vehicle-plan.webp'));
+await studio.close();

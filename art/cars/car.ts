@@ -1,0 +1,84 @@
+import {bodySurface} from './body-surface.ts';
+import type {Point3} from './curves.ts';
+import type {CarDesign} from './design.ts';
+import {fittings, handle, mirror, plate} from './fittings.ts';
+import type {Assembly, Part} from './glb.ts';
+import {mapped, mirrored, moved} from './mesh.ts';
+import {panels} from './panels.ts';
+import {wheel} from './wheel.ts';
+
+/** Half the distance between the wheels' middles. */
+const TRACK = 0.785;
+
+export interface Car {
+  body: Part[];
+  /** The right rear door about its hinge, and the four wheels about their hubs. */
+  door: Assembly;
+  wheels: Assembly[];
+}
+
+const opposite = (parts: Part[]): Part[] => parts.map(part => ({...part, mesh: mirrored(part.mesh)}));
+
+/** Stretches what lies beyond the wheels by a hair, so that both bumpers end exactly at `length / 2`. */
+function measured(parts: Part[], length: number): Part[] {
+  const from = 1.75;
+  const ends = [1, -1].map(way => {
+    const far = Math.max(
+      ...parts.map(({mesh}) => mesh.points.reduce((most, point) => Math.max(most, point[2] * way), 0)),
+    );
+    return (length / 2 - from) / (far - from);
+  });
+  const place = ([x, y, z]: Point3): Point3 => {
+    const beyond = Math.abs(z) - from;
+    return beyond <= 0 ? [x, y, z] : [x, y, Math.sign(z) * (from + beyond * ((z > 0 ? ends[0] : ends[1]) ?? 1))];
+  };
+  return parts.map(part => ({...part, mesh: mapped(part.mesh, place, normal => normal)}));
+}
+
+export async function buildCar(design: CarDesign): Promise<Car> {
+  const {lines} = design;
+  const {skin} = bodySurface(lines);
+  const half = await panels(design);
+  const side = [...half.fixed, ...(await mirror(design)), await handle(design, design.handles.front)];
+  const rear = [...half.door, await handle(design, design.handles.rear)];
+  const body = [
+    ...side,
+    ...half.words.left,
+    ...opposite([...side, ...half.words.right]),
+    ...rear,
+    ...half.doorWords.left,
+    ...(await fittings(design)),
+    ...(await plate(skin, design.plate.front, 1)),
+    ...(await plate(skin, design.plate.rear, -1)),
+  ];
+
+  const {tyre, alloy, hub} = await wheel(lines.wheelRadius, 0.1, design.spokes);
+  const rolling: Part[] = [
+    {surface: 'tyre', mesh: tyre},
+    {surface: 'alloy', mesh: alloy},
+    {surface: 'trim', mesh: hub},
+  ];
+  const wheels = Object.entries(lines.axles).flatMap(([axle, z]) =>
+    [1, -1].map((way): Assembly => {
+      const pivot: Point3 = [way * TRACK, lines.wheelRadius, z];
+      const parts = (way > 0 ? rolling : opposite(rolling)).map(part => ({...part, mesh: moved(part.mesh, pivot)}));
+      return {name: `OstrelBoardingWheel ${axle} ${way > 0 ? 'left' : 'right'}`, pivot, parts};
+    }),
+  );
+  return {
+    body: measured(body, design.length),
+    door: {
+      name: 'OstrelBoardingRearDoor',
+      pivot: [-0.85, 0, -0.24],
+      parts: opposite([...rear, ...half.doorWords.right]),
+    },
+    wheels,
+  };
+}
+
+/** The car in one piece. */
+export const parked = ({body, door, wheels}: Car): Part[] => [
+  ...body,
+  ...door.parts,
+  ...wheels.flatMap(({parts}) => parts),
+];

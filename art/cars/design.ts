@@ -1,0 +1,48 @@
+import type {BodyLines} from './body-surface.ts';
+import type {Curve, Point2, Point3} from './curves.ts';
+
+/**
+ * A car: its surface, and the lines along which that surface is cut into panels. Lines on nose and tail are drawn over
+ * the height and a distance that runs from the centre line around the corner and along the side, so that a lamp can
+ * reach round it.
+ */
+export interface CarDesign {
+  lines: BodyLines;
+  /** From bumper to bumper. */
+  length: number;
+  /** The lower edge of bumpers and sills. */
+  floor: number;
+  headlamp: Point2[];
+  /** Centre of the lit lens on the car's left. */
+  lens: Point3;
+  tailLamp: Point2[];
+  /** Upper edge of the bumpers, over the distance around the corner. */
+  bumper: Curve;
+  rearBumper: Curve;
+  grille: Point2[];
+  intake: Point2[];
+  /** Half width of the bonnet, by z. */
+  bonnet: Curve;
+  /** Where windscreen and rear window end under the roof, and the rear window above the boot. */
+  glass: {header: number; rearTop: number; rearFoot: number};
+  /** Where the last side window ends: a point (z, y) and how far it leans forward per metre of height. */
+  quarter: {z: number; y: number; lean: number};
+  /** Outlines of the doors in the side view. */
+  frontDoor: Point2[];
+  rearDoor: Point2[];
+  doorGap: number;
+  /** The rear door's window ends here, ahead of the small fixed one. */
+  division: {z: number; y: number; lean: number};
+  /** Half width of the boot lid or tailgate. */
+  lid: number;
+  plate: {front: number; rear: number};
+  spokes: number;
+  /** Middle of the door mirror on the car's left. */
+  mirror: Point3;
+  /** Where the grips of the doors begin, by z. */
+  handles: {front: number; rear: number};
+  /** Foot of the windscreen and place of the roof's aerial, by z. */
+  cowl: number;
+  aerial: number;
+  seats: {front: number; rear: number};
+}

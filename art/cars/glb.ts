@@ -1,0 +1,106 @@
+import {Document, type GLTF, type Mesh as GltfMesh, type Material, type Node, NodeIO} from '@gltf-transform/core';
+import {Color} from 'three';
+import type {Point3} from './curves.ts';
+import type {Finish, Surface} from './materials.ts';
+import {type Mesh, minus} from './mesh.ts';
+
+/** A mesh of one surface; `inside` marks what is seen through the windows. */
+export interface Part {
+  surface: Surface;
+  mesh: Mesh;
+  inside?: boolean;
+  /** Belongs to the taxi, not to the car. */
+  livery?: boolean;
+}
+
+export interface Assembly {
+  name: string;
+  /** Where the assembly's own axes stand. */
+  pivot: Point3;
+  parts: Part[];
+}
+
+function linear(colour: string): [number, number, number] {
+  const {r, g, b} = new Color(colour);
+  return [r, g, b];
+}
+
+/** The bytes of a car: fixed parts, then assemblies that readers turn. */
+export function glb(
+  parts: Part[],
+  assemblies: Assembly[],
+  finishes: Partial<Record<Surface, Finish>>,
+  extras: Record<string, unknown>,
+): Promise<Uint8Array> {
+  const document = new Document();
+  const buffer = document.createBuffer();
+  const materials = new Map<Surface, Material>();
+
+  function material(surface: Surface) {
+    const known = materials.get(surface);
+    if (known) return known;
+    const finish = finishes[surface];
+    if (!finish) throw new Error(`No finish for ${surface}`);
+    const {name, colour, roughness, metalness = 0, glow, opacity = 1} = finish;
+    const made = document
+      .createMaterial(name)
+      .setBaseColorFactor([...linear(colour), opacity])
+      .setRoughnessFactor(roughness)
+      .setMetallicFactor(metalness);
+    if (glow) made.setEmissiveFactor(linear(glow));
+    if (opacity < 1) made.setAlphaMode('BLEND');
+    materials.set(surface, made);
+    return made;
+  }
+
+  const accessor = (type: GLTF.AccessorType, array: Float32Array | Uint16Array | Uint32Array) =>
+    document.createAccessor().setType(type).setArray(array).setBuffer(buffer);
+
+  function fill(mesh: GltfMesh, surface: Surface, own: Part[], pivot: Point3) {
+    const points: number[] = [];
+    const normals: number[] = [];
+    const cabin: number[] = [];
+    const indices: number[] = [];
+    for (const part of own) {
+      const first = points.length / 3;
+      for (const point of part.mesh.points) points.push(...minus(point, pivot));
+      for (const normal of part.mesh.normals) normals.push(...normal);
+      for (const _ of part.mesh.points) cabin.push(part.inside ? 1 : 0);
+      for (const face of part.mesh.faces) indices.push(...face.map(index => index + first));
+    }
+    const primitive = document
+      .createPrimitive()
+      .setMaterial(material(surface))
+      .setIndices(accessor('SCALAR', points.length / 3 > 65_535 ? new Uint32Array(indices) : new Uint16Array(indices)))
+      .setAttribute('POSITION', accessor('VEC3', new Float32Array(points)))
+      .setAttribute('NORMAL', accessor('VEC3', new Float32Array(normals)));
+    if (surface === 'black') primitive.setAttribute('_OSTREL_CABIN', accessor('SCALAR', new Float32Array(cabin)));
+    mesh.addPrimitive(primitive);
+  }
+
+  function hang(under: Node, label: string, own: Part[], pivot: Point3) {
+    for (const surface of new Set(own.map(part => part.surface))) {
+      const mesh = document.createMesh(`${label} ${surface}`);
+      fill(
+        mesh,
+        surface,
+        own.filter(part => part.surface === surface && part.mesh.faces.length > 0),
+        pivot,
+      );
+      under.addChild(document.createNode(`${label} ${surface}`).setMesh(mesh));
+    }
+  }
+
+  const root = document.createNode('Car').setExtras(extras);
+  document.getRoot().setDefaultScene(document.createScene('Car').addChild(root));
+  hang(root, 'Body', parts, [0, 0, 0]);
+  assemblies.forEach(({name, pivot, parts: own}, index) => {
+    const node = document.createNode(name).setTranslation([pivot[0], pivot[1], pivot[2]]);
+    root.addChild(node);
+    hang(node, `Moving ${index + 1}`, own, pivot);
+  });
+  document.getRoot().getAsset().generator = 'art/cars.ts';
+  return new NodeIO().writeBinary(document);
+}
+
+export const vertexCount = (parts: Part[]) => parts.reduce((sum, {mesh}) => sum + mesh.points.length, 0);

@@ -1,0 +1,29 @@
+import {join} from 'node:path';
+import {chromium} from '@playwright/test';
+import {build} from 'esbuild';
+import {ROOT} from '../../build/page-scripts.ts';
+import type {Shot} from './page.ts';
+
+/** Opens the studio in a browser without a window; CHROMIUM names the program where the usual one is missing. */
+export async function openStudio() {
+  const {outputFiles} = await build({
+    entryPoints: [join(ROOT, 'art/studio/page.ts')],
+    bundle: true,
+    write: false,
+    format: 'iife',
+  });
+  const browser = await chromium.launch({
+    ...(process.env['CHROMIUM'] ? {executablePath: process.env['CHROMIUM']} : {}),
+    args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader'],
+  });
+  const page = await browser.newPage();
+  page.on('pageerror', error => console.error(error));
+  await page.addScriptTag({content: outputFiles[0]?.text ?? ''});
+  return {
+    async photograph(shot: Shot): Promise<Buffer> {
+      const picture = await page.evaluate(asked => window.photograph(asked), shot);
+      return Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');
+    },
+    close: () => browser.close(),
+  };
+}

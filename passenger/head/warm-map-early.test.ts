@@ -53,6 +53,7 @@ test('a signed-in passenger gets the engine, the configuration and one tile unde
 
   const early = warmMapEarly(document, request, () => 'token');
 
+  document.dispatchEvent(new Event('readystatechange'));
   expect(await early?.config).toEqual({active_ride_map: city, map: {}});
   expect(asked).toEqual(['/api/public/config', '/map-tiles/plovdiv/0123456789abcdef/13/4659/3036.pbf']);
   expect(document.querySelector('link[rel=modulepreload]')?.getAttribute('href')).toBe(

@@ -1,3 +1,5 @@
+import {preloadAfterScripts} from './preload.ts';
+
 /** What the map loader finds when it starts: the public configuration was asked for before any script had loaded. */
 export interface EarlyMap {
   /** Milliseconds since the epoch; the loader uses the answer only while it is young. */
@@ -40,7 +42,7 @@ export function warmMapEarly(
     const link = document.createElement('link');
     link.rel = 'modulepreload';
     link.href = `/shared/maps/mobility-renderer.js?v=${version}`;
-    document.head.append(link);
+    preloadAfterScripts(link);
   }
   return {started: Date.now(), config: configuration(request, preload)};
 }

@@ -1,3 +1,5 @@
+import {ostrelAssetUrl} from './release.ts';
+
 /** The first element that matches, or null. */
 export function $<E extends Element = HTMLElement>(selector: string): E | null {
   return document.querySelector<E>(selector);
@@ -16,7 +18,8 @@ export function esc(value: unknown): string {
 
 /** Markup of an icon from the sprite; assistive technology does not see it. */
 export function icon(name: string, className = ''): string {
-  return `<svg class="${esc(`icon ${className}`.trim())}" aria-hidden="true"><use href="/shared/icons.svg#${esc(name)}"></use></svg>`;
+  const sprite = ostrelAssetUrl('/shared/icons.svg');
+  return `<svg class="${esc(`icon ${className}`.trim())}" aria-hidden="true"><use href="${sprite}#${esc(name)}"></use></svg>`;
 }
 
 /** Fills every element that names an icon in `data-icon`. */

@@ -49,7 +49,8 @@ function createKeyboardWatch() {
     return tallest - visible > KEYBOARD || performance.now() - blurred < KEYBOARD_LEAVES;
   }
 
-  open(); // the full height is known before a keyboard takes from it
+  // The full height is known before a keyboard takes from it, and the page's start need not measure anything.
+  document.addEventListener('focusin', open, {capture: true, passive: true});
   addEventListener('resize', open, {passive: true});
   document.addEventListener(
     'focusout',

@@ -1,0 +1,19 @@
+const WIDE = '(orientation: landscape) and (min-width: 480px)';
+
+/** The photograph behind sign-in; its style would ask for it only once the screen shows. */
+export function preloadWelcomePicture(): void {
+  const link = document.createElement('link');
+  link.rel = 'preload';
+  link.as = 'image';
+  link.href = matchMedia(WIDE).matches ? '/media/ioniq-dusk-wide-v1.webp' : '/media/ioniq-dusk-portrait-v1.webp';
+  preloadAfterScripts(link);
+}
+
+/**
+ * Browsers fetch in the order in which they are asked. The rest of the head is read right after this script, so what
+ * waits for the next task comes after the page's own scripts.
+ */
+export function preloadAfterScripts(link: HTMLLinkElement): void {
+  link.fetchPriority = 'low';
+  setTimeout(() => document.head.append(link));
+}

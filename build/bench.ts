@@ -39,7 +39,7 @@ const names = readdirSync(folder)
   .sort();
 if (names.length === 0) throw new Error(`There is no such section: ${wanted.join(', ')}`);
 
-await buildClient();
+await buildClient({release: true});
 const service = await startService({client: OUTPUT, port: 0, control: true, print: () => {}});
 const browser = await chromium.launch({
   executablePath: findChromium(),
@@ -58,6 +58,8 @@ const bench: Bench = {
       locale: 'bg-BG',
       timezoneId: 'Europe/Sofia',
     });
+    // The loader of these sources marks functions by it, also those that run in the page.
+    await context.addInitScript('globalThis.__name = given => given');
     if (phone) {
       const grant = service.control.signIn({phone});
       await context.addInitScript(({access_token, refresh_token, user}) => {

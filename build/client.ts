@@ -1,11 +1,13 @@
 import {createHash} from 'node:crypto';
 import {existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync} from 'node:fs';
 import {dirname, join, relative, resolve, sep} from 'node:path';
+import {promisify} from 'node:util';
+import {brotliCompress} from 'node:zlib';
 import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
 import {assetRecord, installManifest} from './offline-assets.ts';
-import {pageDocument} from './page-document.ts';
+import {pageDocument, pageSettings} from './page-document.ts';
 import {
   LATE_SCRIPTS,
   MAP_MODULES,
@@ -23,9 +25,13 @@ const INPUTS_MARK = `${OUTPUT}.inputs`;
 /** Stands for the release version in the files until it is known; as long as the version itself. */
 const VERSION_MARK = 'ostrelreleaseversion';
 
+/** Files that a release holds compressed as well, so that no server does it for each request. */
+const COMPRESSED = /\.(html|js|css|svg|json|geojson|webmanifest|glb)$/;
+const compress = promisify(brotliCompress);
+
 /** An absolute address of one of the release's own static files, as it stands in markup and style sheets. */
 const STATIC_ADDRESS =
-  /(["'(])(\/(?!\/|api\/|map-tiles\/)[^"'()?#\s]+\.(?:js|css|glb|png|webp|svg|woff2|json|webmanifest))(?=["')])/g;
+  /(["'(])(\/(?!\/|api\/|map-tiles\/)[^"'()?#\s]+\.(?:js|css|glb|png|webp|svg|woff2|json|webmanifest))(?=["')#])/g;
 
 const common: BuildOptions = {
   bundle: true,
@@ -46,7 +52,7 @@ const common: BuildOptions = {
  * A release needs every output; while developing, one that does not compile is reported and left out.
  */
 export async function buildClient({release = false} = {}): Promise<{version: string; built: boolean}> {
-  const inputs = inputsKey();
+  const inputs = inputsKey(release);
   const versionFile = join(OUTPUT, 'version.json');
   if (!release && existsSync(versionFile) && existsSync(INPUTS_MARK) && readFileSync(INPUTS_MARK, 'utf8') === inputs) {
     return {version: JSON.parse(readFileSync(versionFile, 'utf8')).version, built: false};
@@ -84,16 +90,22 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   files.set('/shared/pwa-assets.js', assetRecord(files, icons.versions, VERSION_MARK));
   const version = releaseVersion(files);
 
-  const fresh = `${OUTPUT}.new`;
-  rmSync(fresh, {recursive: true, force: true});
-  for (const [path, content] of files) {
-    const target = join(fresh, path);
-    mkdirSync(dirname(target), {recursive: true});
-    writeFileSync(target, stamped(path, content, version));
-  }
+  // Other commands may build at the same moment, and a running service reads the old files until the last one.
+  const fresh = `${OUTPUT}.${process.pid}`;
+  await Promise.all(
+    [...files].map(async ([path, content]) => {
+      const target = join(fresh, path);
+      const served = Buffer.from(stamped(path, content, version));
+      mkdirSync(dirname(target), {recursive: true});
+      writeFileSync(target, served);
+      if (release && COMPRESSED.test(path)) writeFileSync(`${target}.br`, await compress(served));
+    }),
+  );
   writeFileSync(join(fresh, 'version.json'), JSON.stringify({version}));
-  rmSync(OUTPUT, {recursive: true, force: true});
+  const old = `${fresh}.old`;
+  if (existsSync(OUTPUT)) renameSync(OUTPUT, old);
   renameSync(fresh, OUTPUT);
+  rmSync(old, {recursive: true, force: true});
   writeFileSync(INPUTS_MARK, inputs);
   return {version, built: true};
 
@@ -163,9 +175,9 @@ function secondCopies(bundles: Metafile[]): string | null {
   return `These sources keep state and would be on the page more than once:\n${list}`;
 }
 
-/** Changes whenever a source, a packaged file or the build itself does. */
-function inputsKey(): string {
-  const hash = createHash('sha256');
+/** Changes whenever a source, a packaged file, a setting of the page or the build itself does. */
+function inputsKey(release: boolean): string {
+  const hash = createHash('sha256').update(JSON.stringify([release, pageSettings(release)]));
   for (const folder of ['passenger', 'shared', 'build', 'package-lock.json']) {
     for (const file of filesBelow(join(ROOT, folder))) {
       const {mtimeMs, size} = statSync(file);

@@ -52,6 +52,10 @@ export async function pageDocument({version, release}: {version: string; release
     });
 }
 
+export function pageSettings(release: boolean): string[] {
+  return (Object.keys(SETTINGS) as Setting[]).map(name => setting(name, release));
+}
+
 function setting(name: Setting, release: boolean): string {
   const known = SETTINGS[name];
   if (!known) throw new Error(`The page names the setting ${name}, which does not exist.`);

@@ -169,6 +169,7 @@ function compressAnswers(server: FastifyInstance): void {
   const worthwhile = /^(text\/|image\/svg|application\/(javascript|json|geo\+json|manifest\+json|vnd\.mapbox))/;
   server.addHook('onSend', async (request, reply, payload) => {
     const type = String(reply.getHeader('content-type') ?? '');
+    if (reply.hasHeader('content-encoding')) return payload;
     const accepted = /\bgzip\b/.test(String(request.headers['accept-encoding']));
     if (!accepted || request.method === 'HEAD' || reply.statusCode !== 200 || !worthwhile.test(type)) return payload;
     if (!(payload instanceof Readable || (Buffer.isBuffer(payload) && payload.length > 1000))) return payload;
@@ -184,8 +185,9 @@ async function serveClient(server: FastifyInstance, client: string): Promise<voi
   await server.register(fastifyStatic, {
     root: client,
     cacheControl: false,
+    preCompressed: true,
     setHeaders(reply, path) {
-      const page = path.endsWith('.html');
+      const page = /\.html(\.br)?$/.test(path);
       const versioned = !page && /[?&]v=[0-9a-f]{20}$/.test(reply.request.url);
       reply.header('Cache-Control', versioned ? 'public, max-age=31536000, immutable' : 'public, no-cache');
       reply.header('X-Content-Type-Options', 'nosniff');

@@ -1,9 +1,11 @@
+import {dirname, join} from 'node:path';
 import {defineConfig} from '@playwright/test';
+import {OUTPUT} from './build/client.ts';
 
 export default defineConfig({
   testDir: 'tests/journeys',
   testMatch: '**/*.journey.ts',
-  outputDir: 'test-results',
+  outputDir: join(dirname(OUTPUT), 'test-results'), // beside the client that is tested
   fullyParallel: true,
   forbidOnly: Boolean(process.env['CI']),
   retries: process.env['CI'] ? 1 : 0,

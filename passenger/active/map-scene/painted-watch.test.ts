@@ -6,15 +6,13 @@ import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
+beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 async function watched() {
   const reports: string[] = [];
   const {scene, map} = await sceneOnFakeMap({onStatus: (kind, text) => reports.push(`${kind} ${text}`.trim())});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   reports.length = 0;
   const city = {painted: false};
   map.layers.add('roads');

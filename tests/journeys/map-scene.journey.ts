@@ -325,9 +325,9 @@ test('newer map data go in place, or wait for the passenger to ask', async ({pag
     const {config, data} = scene;
     if (!config) throw new Error('No configuration');
     const map = scene.getMap();
-    const fresher = data.offer({...config, data_freshness: {dataset_version: 'next'}});
-    const moved = data.offer({...config, canopy_url: 'https://data.example/canopy.json'});
-    const other = data.offer({...config, glyphs_url: '/elsewhere/{fontstack}/{range}.pbf'});
+    const fresher = data.offerMapData({...config, data_freshness: {dataset_version: 'next'}});
+    const moved = data.offerMapData({...config, canopy_url: 'https://data.example/canopy.json'});
+    const other = data.offerMapData({...config, glyphs_url: '/elsewhere/{fontstack}/{range}.pbf'});
     const offered = document.querySelector<HTMLButtonElement>('.mobility-map-update button');
     const same = scene.getMap() === map;
     map?.jumpTo({center: [24.761, 42.151], zoom: 16});

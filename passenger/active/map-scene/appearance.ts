@@ -18,9 +18,9 @@ export class SceneAppearance {
   readonly #scene: MapScene;
   theme: Theme;
   /** 0 dark to 1 light, as every layer gets it. Daylight never enters it. */
-  weight = 0;
+  sceneMaterialWeight = 0;
   /** Of the renderer's map; a new one starts unprepared. */
-  detail: DetailTransition = closeCityClock();
+  cityDetailBlend: DetailTransition = closeCityClock();
   /** Rises with every change of the renderer's style. */
   styleRevision = 0;
   assistanceRouteActive = false;
@@ -38,34 +38,34 @@ export class SceneAppearance {
     this.theme = asTheme(scene.options.theme ?? document.documentElement.dataset['theme'] ?? 'dark');
     this.#theme = passengerThemeTransition(this.theme);
     this.#daylight = passengerThemeTransition(plovdivDaylightVisibilityWeight(), {durationMs: DAYLIGHT.blend});
-    this.update();
+    this.updateSceneAppearance();
   }
 
   /** Advances the clocks; answers the weight of the theme. */
-  update(now = performance.now()): number {
+  updateSceneAppearance(now = performance.now()): number {
     const scene = this.#scene;
     if (!scene.passenger) return 0;
     if (now >= this.#nextDaylight) {
       this.#daylight.set(plovdivDaylightVisibilityWeight(), now, reduced() || !scene.loaded);
       this.#nextDaylight = now + DAYLIGHT.checked;
     }
-    this.weight = this.#theme.update(now);
+    this.sceneMaterialWeight = this.#theme.update(now);
     this.#daylight.update(now);
     if (this.#daylightTimer === undefined && scene.loaded && scene.isVisible()) {
       this.#daylightTimer = setTimeout(() => {
         this.#daylightTimer = undefined;
         if (scene.destroyed || !scene.isVisible()) return;
         this.#nextDaylight = 0;
-        this.update();
+        this.updateSceneAppearance();
         scene.map?.triggerRepaint();
       }, DAYLIGHT.checked);
     }
-    return this.weight;
+    return this.sceneMaterialWeight;
   }
 
   /** The light theme counts as full day; in the dark one the lamps follow the sun. */
-  lampDaylight(): number {
-    return Math.max(this.weight, this.#daylight.weight / PASSENGER_DAYLIGHT_VISIBILITY_MAX);
+  passengerLampDaylight(): number {
+    return Math.max(this.sceneMaterialWeight, this.#daylight.weight / PASSENGER_DAYLIGHT_VISIBILITY_MAX);
   }
 
   setTheme(theme: unknown): void {
@@ -82,22 +82,22 @@ export class SceneAppearance {
     if (scene.flatMap) scene.route.updateFlatPassengerRoute();
     this.#theme.set(this.theme, performance.now(), reduced() || !scene.loaded || !scene.isVisible());
     if (!scene.loaded) return;
-    this.sync();
+    this.syncPassengerDetail();
     scene.map?.triggerRepaint();
   }
 
   // ── On every frame ─────────────────────────────────────────────────────────────────────────────────────────────
 
-  sync(now = performance.now()): void {
+  syncPassengerDetail(now = performance.now()): void {
     const {map, loaded, passenger, rendering, route} = this.#scene;
     if (!passenger || !loaded || !map) return;
-    const weight = this.update(now);
+    const weight = this.updateSceneAppearance(now);
     const routeKey = Math.round(weight * 64);
     if (routeKey !== this.#routeKey) {
       this.#routeKey = routeKey;
       route.applyRouteMaterial({themeOnly: true, themeWeight: weight});
     }
-    if (rendering.lean && !rendering.explicitDetail()) this.#syncLean(map, now);
+    if (rendering.leanDriverMap && !rendering.explicitDriverDetail()) this.#syncLean(map, now);
     else this.#syncCity(map, now);
   }
 
@@ -105,7 +105,7 @@ export class SceneAppearance {
   resync(): void {
     this.#detailKey = '';
     this.#leanKey = '';
-    this.sync();
+    this.syncPassengerDetail();
   }
 
   /** The next frame hands the layers their tiers again. */
@@ -120,18 +120,18 @@ export class SceneAppearance {
     const spatial = scene.canRenderCloseCity();
     const prepare = spatial && zoom >= PASSENGER_CITY_DETAIL_PREP_ZOOM;
     if (prepare) {
-      if (layers.closeCityMap === map) layers.addEnvironment();
-      else if (scene.geography.painted) layers.addCloseCity();
+      if (layers.passengerDetailMap === map) layers.addPassengerEnvironment();
+      else if (scene.geography.geographyAvailable) layers.addPassengerDetailLayers();
     }
-    const ready = prepare && !this.detail.prepared && this.#isCloseCityReady();
-    const weight = this.detail.update(zoom, spatial ? '3d' : '2d', ready, now);
+    const ready = prepare && !this.cityDetailBlend.prepared && this.#isCloseCityReady();
+    const weight = this.cityDetailBlend.update(zoom, spatial ? '3d' : '2d', ready, now);
     const detailed = spatial && (prepare || weight > 0);
 
     applyPassengerExplorationCartography(map, {
       displayMode: scene.displayMode,
       zoom,
       follow: camera.follow && !driver,
-      themeWeight: this.weight,
+      themeWeight: this.sceneMaterialWeight,
       booking: options.bookingMap === true,
       operationalDriver: driver,
       spatialEnabled: rendering.nativeSpatialEnabled(),
@@ -140,7 +140,7 @@ export class SceneAppearance {
     });
     layers.buildingShadows?.setDetailWeight?.(weight, now);
     if (scene.development) this.#writeDevelopment(detailed, weight);
-    this.#keepMoving(map, this.detail.moving);
+    this.#keepMoving(map, this.cityDetailBlend.moving);
 
     const key = `${detailed}/${scene.displayMode}/${scene.quality}`;
     if (key === this.#detailKey) return;
@@ -153,12 +153,12 @@ export class SceneAppearance {
   /** At night the renderer's own volumes carry calibrated light already, so the close city need not wait. */
   #isCloseCityReady(): boolean {
     const {geography, layers} = this.#scene;
-    if (this.theme === 'dark' && geography.painted) return true;
-    const {buildingMaterials, buildingShadows, surfaceCoat} = layers;
+    if (this.theme === 'dark' && geography.geographyAvailable) return true;
+    const {buildingMaterials, buildingShadows, worldMaterials} = layers;
     return Boolean(
       buildingMaterials?.isPrepared?.() &&
         buildingShadows?.isPrepared?.() &&
-        (!surfaceCoat || surfaceCoat.isPrepared?.()),
+        (!worldMaterials || worldMaterials.isPrepared?.()),
     );
   }
 
@@ -168,18 +168,18 @@ export class SceneAppearance {
     const zoom = map.getZoom();
     const spatialEnabled = rendering.nativeSpatialEnabled();
     const bands = [zoom < 13.5, zoom >= 14, zoom >= 15.2, zoom < 17.2];
-    const key = [displayMode, spatialEnabled, ...bands, Math.round(this.weight * 256)].join('/');
+    const key = [displayMode, spatialEnabled, ...bands, Math.round(this.sceneMaterialWeight * 256)].join('/');
     if (key !== this.#leanKey) {
       this.#leanKey = key;
       applyPassengerExplorationCartography(map, {
         displayMode,
         zoom,
         follow: false,
-        themeWeight: this.weight,
+        themeWeight: this.sceneMaterialWeight,
         spatialEnabled,
         operationalDriver: true,
       });
-      this.detail.update(zoom, '2d', false, now);
+      this.cityDetailBlend.update(zoom, '2d', false, now);
       this.#detailKey = '';
       layers.setCloseCityQuality('low');
       layers.buildingShadows?.setDetailWeight?.(0, now);
@@ -208,13 +208,13 @@ export class SceneAppearance {
       cityDetailWeight: four(weight),
       cityBuildingWeight: four(weight),
       cityShadowWeight: four(weight),
-      cityGroundWeight: four(layers.surfaceCoat ? weight : 0),
-      cityDetailTarget: four(this.detail.target),
-      cityDetailReady: String(this.detail.prepared),
-      cityDetailPrepared: String(this.detail.prepared),
+      cityGroundWeight: four(layers.worldMaterials ? weight : 0),
+      cityDetailTarget: four(this.cityDetailBlend.target),
+      cityDetailReady: String(this.cityDetailBlend.prepared),
+      cityDetailPrepared: String(this.cityDetailBlend.prepared),
       sceneTheme: this.theme,
       sceneThemeWeight: four(this.#theme.weight),
-      sceneAppearanceWeight: four(this.weight),
+      sceneAppearanceWeight: four(this.sceneMaterialWeight),
       sceneDaylightWeight: four(this.#daylight.weight),
       coldCacheLimitBytes: String(memory.coldLimitBytes),
       coldCacheCommittedBytes: String(memory.committedColdBytes),
@@ -243,7 +243,7 @@ export class SceneAppearance {
 
   /** The renderer has a new map. */
   enterMap(): void {
-    this.detail = closeCityClock();
+    this.cityDetailBlend = closeCityClock();
     this.#routeKey = Number.NaN;
     this.#detailKey = '';
     this.#leanKey = '';

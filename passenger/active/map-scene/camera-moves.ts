@@ -28,6 +28,14 @@ interface CameraCommand {
   duration: number;
 }
 
+/** Another way to look at the same place. */
+export interface CameraTurn {
+  pitch: number;
+  bearing?: number;
+  duration: number;
+  easing?: Easing;
+}
+
 const NO_INSETS: Insets = {top: 0, bottom: 0, left: 0, right: 0};
 const SIDES = ['top', 'bottom', 'left', 'right'] as const;
 const eachSide = (value: (side: keyof Insets) => number): Insets => ({
@@ -54,8 +62,10 @@ export class CameraMoves {
   #box: {left: number; top: number} | null = null;
   #insetTarget: Insets | null = null;
   #insetFrame = 0;
-  /** A change of tilt that still runs; the next move takes it along, or it would stay half done. */
-  #tilting = {until: 0, pitch: 0};
+  /** A turn that still runs; the next move takes it along, or it would stay half done. */
+  #turning: {until: number; to: Pick<CameraTurn, 'pitch' | 'bearing'>} | null = null;
+  /** Goes on to where the present move leads, turning on the way. */
+  #goOn: ((turn: CameraTurn) => void) | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
@@ -69,7 +79,7 @@ export class CameraMoves {
     if (scene.destroyed) return;
     this.follow = true;
     options.onFollow(true);
-    scene.look.sync();
+    scene.look.syncPassengerDetail();
     const frame = loaded && car.pose ? scene.cameraOptions() : null;
     if (flatMap && validPosition(car.pose)) {
       scene.centerFallback(car.pose);
@@ -88,7 +98,7 @@ export class CameraMoves {
     this.follow = false;
     this.#scene.options.onFollow(false);
     if (deferDetail) this.#scene.map?.triggerRepaint();
-    else this.#scene.look.sync();
+    else this.#scene.look.syncPassengerDetail();
   }
 
   /** A discrete move owns the camera for as long as it takes. */
@@ -140,12 +150,11 @@ export class CameraMoves {
     if (!map) return;
     leaveCar();
     const timing = this.transition('center', 650);
-    const given = known({...timing, ...this.#unfinishedTilt(), ...options});
-    const command = this.#arc(map, [lng, lat], zoom, given) ?? {
-      run: () => map.easeTo({center: [lng, lat], zoom, ...given, ...(timing.duration === 0 && {duration: 0})}),
-      duration: timing.duration === 0 ? 0 : (given.duration ?? 0),
-    };
-    await this.move(command.run, command.duration);
+    const given = known({...timing, ...this.#unfinishedTurn(), ...options});
+    const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...given, ...turn});
+    if (timing.duration === 0) given.duration = 0;
+    const command = this.#arc(map, [lng, lat], zoom, given) ?? {run: () => ease(), duration: given.duration ?? 0};
+    await this.move(command.run, command.duration, ease);
   }
 
   /** A long way is flown: out, over and in again. Null for every other, which is eased. */
@@ -192,14 +201,17 @@ export class CameraMoves {
     // The renderer adds these to what following the car has left on the map.
     const left = map.getPadding();
     const sides = typeof padding === 'number' ? eachSide(() => padding) : {...NO_INSETS, ...padding};
-    map.fitBounds([Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)], {
+    const fit = {
       maxZoom: 17,
       ...timing,
-      ...this.#unfinishedTilt(),
+      ...this.#unfinishedTurn(),
       ...given,
       padding: eachSide(side => sides[side] - (left[side] ?? 0)),
       ...(timing.duration === 0 && {duration: 0}),
-    });
+    };
+    const run = (turn = {}) =>
+      map.fitBounds([Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)], {...fit, ...turn});
+    await this.move(() => run(), fit.duration, run);
   }
 
   /** Waits for a map of either kind; false when none has come. */
@@ -214,23 +226,23 @@ export class CameraMoves {
     }
   }
 
-  /** Turns the camera to another tilt, without going anywhere. */
-  tilt(pitch: number): void {
-    const duration = reduced() ? 0 : 600;
-    this.#tilting = {until: performance.now() + duration, pitch};
-    this.#scene.map?.easeTo({pitch, duration});
+  /** Looks at the same place in another way; a camera that is on its way somewhere arrives there all the same. */
+  turn(turn: CameraTurn): void {
+    const {duration, easing: _, ...to} = turn;
+    this.#turning = {until: performance.now() + duration, to};
+    if (this.#goOn) this.#goOn(turn);
+    else this.#scene.map?.easeTo(turn);
   }
 
-  #unfinishedTilt(): {pitch?: number; bearing?: number} {
-    const now = performance.now();
-    if (now < this.#tilting.until) return {pitch: this.#tilting.pitch};
-    if (now >= this.transitionUntil) return {};
-    const {rendering, displayMode} = this.#scene;
-    return {pitch: rendering.displayPitch(), ...(displayMode === '2d' && {bearing: 0})};
+  #unfinishedTurn(): Partial<CameraTurn> {
+    return this.#turning && performance.now() < this.#turning.until ? this.#turning.to : {};
   }
 
-  /** Runs one command and settles at its end, at the latest half a second after its time. */
-  move(run: (map: RendererMap) => void, duration: number): Promise<void> {
+  /**
+   * Runs one command and settles at its end, at the latest half a second after its time. `goOn` leads to the same end from
+   * wherever the camera is by then.
+   */
+  move(run: (map: RendererMap) => void, duration: number, goOn?: (turn: CameraTurn) => void): Promise<void> {
     const {map} = this.#scene;
     if (!map) return Promise.resolve();
     if (map.isMoving()) map.stop();
@@ -238,8 +250,14 @@ export class CameraMoves {
       const settle = () => {
         clearTimeout(deadline);
         map.off('moveend', settle);
+        if (this.#goOn === mine) this.#goOn = null;
         resolve();
       };
+      const ends = performance.now() + duration;
+      const mine = goOn
+        ? (turn: CameraTurn) => goOn({...turn, duration: Math.max(turn.duration, ends - performance.now())})
+        : null;
+      this.#goOn = mine;
       const deadline = setTimeout(settle, (Number.isFinite(duration) ? duration : 1200) + SETTLES_WITHIN);
       map.on('moveend', settle);
       try {

@@ -17,9 +17,12 @@ import {DestinationFlag} from './destination-flag.ts';
 import {FlatContent} from './flat-content.ts';
 import {empty, line, localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
+import {reduced} from './motion.ts';
 import {PickupRing} from './pickup-ring.ts';
 
 const TRAFFIC_CREDITED = 'tomtom_orbis'; // its credit stands even where there is nothing to draw
+
+const TILT_MS = 600;
 
 /** What callers put on the map besides the route and the car. It is kept, and drawn on whatever map there is. */
 export class MapContent {
@@ -99,8 +102,8 @@ export class MapContent {
     this.#onFlatMap?.drawFleet(visible);
     if (!this.#map) return;
 
-    if (visible.length > 0) layers.ensureCityCars();
-    layers.cityCars?.setFleet(visible);
+    if (visible.length > 0) layers.ensurePassengerCityCars();
+    layers.passengerCars?.setFleet(visible);
     const features = visible.map(vehicle => ({
       ...place(vehicle, {...vehicle, selected: Boolean(vehicle.selected)}),
       id: vehicle.id,
@@ -211,7 +214,9 @@ export class MapContent {
       camera.follow = true;
       scene.options.onFollow(true);
     }
-    if (changed && scene.loaded && scene.isVisible()) camera.tilt(scene.rendering.displayPitch());
+    if (changed && scene.loaded && scene.isVisible()) {
+      camera.turn({pitch: scene.rendering.displayPitch(), duration: reduced() ? 0 : TILT_MS});
+    }
   }
 }
 

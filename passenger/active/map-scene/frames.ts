@@ -22,7 +22,7 @@ export class FrameMeter {
   }
 
   /** On every drawn frame. A gesture's frames carry tile uploads and preparation, so they never count. */
-  measure(): void {
+  measureFrame(): void {
     const scene = this.#scene;
     const {map, gestures, rendering, car, options, passenger, driver} = scene;
     if (!map || gestures.active || gestures.moving) return;
@@ -36,16 +36,16 @@ export class FrameMeter {
 
     const next = this.#tierAfter(sample, tier);
     const ratio = qualityPixelRatio(next, devicePixelRatio);
-    rendering.setPixelRatio(rendering.raster.sample(sample, ratio));
+    rendering.setPixelRatio(rendering.rasterBudget.sample(sample, ratio));
     const {dataset} = scene.element ?? {};
     if (dataset) {
-      dataset['renderPixelRatio'] = String(rendering.raster.ratio());
-      dataset['renderPixelRatioCeiling'] = String(rendering.raster.ceiling());
+      dataset['renderPixelRatio'] = String(rendering.rasterBudget.ratio());
+      dataset['renderPixelRatioCeiling'] = String(rendering.rasterBudget.ceiling());
     }
 
     if (passenger && !driver) {
-      const {raster} = rendering;
-      const lowestQuality = this.#tierAfter(WORST, next) === next && raster.ratio() <= raster.floor();
+      const {rasterBudget} = rendering;
+      const lowestQuality = this.#tierAfter(WORST, next) === next && rasterBudget.ratio() <= rasterBudget.floor();
       const {fps, p95Ms, maxMs, slowRatio} = sample;
       const detail = {fps, p95Ms, maxMs, slowRatio, quality: next, lowestQuality, source: 'map'};
       const tilesLoading = !map.areTilesLoaded();
@@ -61,7 +61,7 @@ export class FrameMeter {
   #tierAfter(sample: FrameSample, tier: QualityTier): QualityTier {
     const {passenger, options, rendering} = this.#scene;
     if (passenger && options.qualityLocked !== false) return tier;
-    return rendering.spatialQuality(qualityAfterFrameSample(rendering.preference, tier, sample));
+    return rendering.spatialQuality(qualityAfterFrameSample(rendering.qualityPreference, tier, sample));
   }
 
   #write(sample: FrameSample, tier: QualityTier): void {

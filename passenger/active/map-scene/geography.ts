@@ -16,7 +16,7 @@ const SPOTS = [
 export class Geography {
   readonly #scene: MapScene;
   /** It was seen; every start and every change of data asks anew. */
-  painted = false;
+  geographyAvailable = false;
   readonly firstIdle: Promise<FirstIdle>;
   noteFirstIdle: (state: FirstIdle) => void = () => {};
 
@@ -27,14 +27,15 @@ export class Geography {
     });
   }
 
-  isPainted(allowFullQuery = true): boolean {
+  hasGeography(allowFullQuery = true): boolean {
     const {map, loaded, gestures, regional} = this.#scene;
     if (!loaded || !map || regional.curtained) return false;
-    if (!this.painted) this.painted = this.isAnyPainted(map, allowFullQuery && !gestures.active);
-    return this.painted;
+    if (!this.geographyAvailable)
+      this.geographyAvailable = this.paintedGeography(map, allowFullQuery && !gestures.active);
+    return this.geographyAvailable;
   }
 
-  isAnyPainted(map: RendererMap, allowFullQuery = true): boolean {
+  paintedGeography(map: RendererMap, allowFullQuery = true): boolean {
     const layers = BASE.filter(id => map.getLayer(id));
     if (layers.length === 0) return false;
     const {element, passenger, driver} = this.#scene;

@@ -139,7 +139,7 @@ export class MapGestures {
 
   #rest(map: RendererMap): number {
     const {passenger, look} = this.#scene;
-    const first = passenger && !look.detail.prepared && this.#scene.canRenderCloseCity();
+    const first = passenger && !look.cityDetailBlend.prepared && this.#scene.canRenderCloseCity();
     return first && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM ? SETTLE.firstCloseView : SETTLE.usual;
   }
 

@@ -16,8 +16,8 @@ const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
 export class SceneLayers {
   readonly #scene: MapScene;
   routeMotion: RouteMotionLayer | null = null;
-  cityCars: CityCarsLayer | null = null;
-  surfaceCoat: SceneLayer | null = null;
+  passengerCars: CityCarsLayer | null = null;
+  worldMaterials: SceneLayer | null = null;
   buildingMaterials: SceneLayer | null = null;
   buildingOverrides: SceneSurface | null = null;
   buildingShadows: SceneSurface | null = null;
@@ -25,26 +25,26 @@ export class SceneLayers {
   canopy: SceneSurface | null = null;
   environment: SceneSurface | null = null;
   /** The map that has the close city. */
-  closeCityMap: RendererMap | null = null;
-  #environmentMap: RendererMap | null = null;
-  #carMap: RendererMap | null = null;
+  passengerDetailMap: RendererMap | null = null;
+  #passengerEnvironmentMap: RendererMap | null = null;
+  #passengerCarMap: RendererMap | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
 
   // What parts ask of the scene.
-  readonly #getThemeWeight = () => this.#scene.look.weight;
-  readonly #getDetailWeight = () => this.#scene.look.detail.weight;
+  readonly #getThemeWeight = () => this.#scene.look.sceneMaterialWeight;
+  readonly #getDetailWeight = () => this.#scene.look.cityDetailBlend.weight;
   readonly #isVisible = () => this.#scene.isVisible();
   readonly #isInteracting = () => this.#scene.gestures.active;
 
   /** Once for each renderer map, as soon as its style is there. */
-  addBase(map: RendererMap): void {
+  addLayers(map: RendererMap): void {
     const scene = this.#scene;
     const {parts, passenger, rendering, look, content, car} = scene;
     look.enterMap();
-    this.#carMap = passenger && !scene.driver ? map : null;
+    this.#passengerCarMap = passenger && !scene.driver ? map : null;
     if (passenger) {
       this.buildingOverrides = parts.buildingOverrides?.(map, scene.request, this.#isVisible) ?? null;
       if (scene.development && scene.element) {
@@ -75,14 +75,14 @@ export class SceneLayers {
               failure instanceof Error ? failure.message : String(failure),
             ),
         }) ?? null;
-      if (!rendering.lean) this.#addAtmosphere(map);
+      if (!rendering.leanDriverMap) this.#addScreenAtmosphere(map);
       if (this.routeMotion) map.addLayer(this.routeMotion);
     }
     car.addTo(map);
     content.addTo(map);
   }
 
-  #addAtmosphere(map: RendererMap, before?: string): void {
+  #addScreenAtmosphere(map: RendererMap, before?: string): void {
     const scene = this.#scene;
     const atmosphere = scene.parts.atmosphere?.({
       rendererPass: true,
@@ -98,16 +98,16 @@ export class SceneLayers {
    * The close city is costly: it comes once a close 3D view of a painted city stands still. `early` lets the ride's map
    * have it before its camera arrives.
    */
-  addCloseCity({early = false} = {}): void {
+  addPassengerDetailLayers({early = false} = {}): void {
     const scene = this.#scene;
     const {map} = scene;
-    if (!map || !scene.loaded || this.closeCityMap === map) return;
-    if (!scene.geography.painted || scene.gestures.active || !scene.isVisible()) return;
+    if (!map || !scene.loaded || this.passengerDetailMap === map) return;
+    if (!scene.geography.geographyAvailable || scene.gestures.active || !scene.isVisible()) return;
     if (!early && !(scene.canRenderCloseCity() && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM)) return;
 
-    this.closeCityMap = map;
+    this.passengerDetailMap = map;
     scene.look.forgetDetail();
-    if (!early) this.addEnvironment();
+    if (!early) this.addPassengerEnvironment();
     if (scene.passenger) this.#addPassengerCity(map);
   }
 
@@ -126,7 +126,7 @@ export class SceneLayers {
     this.buildingShadows =
       parts.buildingShadows?.(map, isVisible, onStats('shadows'), {...shared, resourceProfile}) ?? null;
 
-    this.surfaceCoat =
+    this.worldMaterials =
       parts.surfaceCoat?.({
         ...shared,
         quality,
@@ -138,8 +138,8 @@ export class SceneLayers {
         nativeStreets: driver && regional.coverage !== null,
       }) ?? null;
     const ground = below(map, 'building-shadows', 'building-flat');
-    if (this.surfaceCoat) {
-      map.addLayer(this.surfaceCoat, driver && regional.coverage ? below(map, 'roads-provider') : ground);
+    if (this.worldMaterials) {
+      map.addLayer(this.worldMaterials, driver && regional.coverage ? below(map, 'roads-provider') : ground);
     }
     this.#addReadabilityEdge(map, ground);
 
@@ -158,7 +158,7 @@ export class SceneLayers {
     if (this.buildingMaterials) {
       map.addLayer(this.buildingMaterials, below(map, 'city-atmosphere', 'passenger-route-motion'));
     }
-    if (rendering.lean) this.#addAtmosphere(map, below(map, 'passenger-route-motion'));
+    if (rendering.leanDriverMap) this.#addScreenAtmosphere(map, below(map, 'passenger-route-motion'));
 
     this.bridgeRoads =
       parts.roadStructures?.(map, scene.request, config?.road_structures_url || BRIDGES, {
@@ -177,7 +177,7 @@ export class SceneLayers {
   /** Streets keep an edge where the coat lies over them. */
   #addReadabilityEdge(map: RendererMap, before: string | undefined): void {
     const roads = map.getLayer('roads');
-    if (!roads || !this.surfaceCoat) return;
+    if (!roads || !this.worldMaterials) return;
     const {source, sourceLayer} = roads;
     const lineWidth = map.getPaintProperty('roads', 'line-width') as FollowedRoads['lineWidth'];
     map.addLayer(
@@ -187,11 +187,11 @@ export class SceneLayers {
   }
 
   /** Trees and mapped grounds: data for sources that the style has. */
-  addEnvironment(): void {
+  addPassengerEnvironment(): void {
     const scene = this.#scene;
     const {map, parts, quality, config, request} = scene;
-    if (!map || this.#environmentMap === map || scene.gestures.active) return;
-    this.#environmentMap = map;
+    if (!map || this.#passengerEnvironmentMap === map || scene.gestures.active) return;
+    this.#passengerEnvironmentMap = map;
     if (!scene.passenger) return;
     const shared = {quality, isVisible: this.#isVisible, renderer: null, furnitureLayers: []};
     if (config?.canopy_url) {
@@ -217,43 +217,44 @@ export class SceneLayers {
 
   /** The data of a new address; the surfaces that had the old one go. */
   reloadEnvironment(): void {
-    if (!this.#environmentMap) return;
+    if (!this.#passengerEnvironmentMap) return;
     this.canopy?.destroy();
     this.environment?.destroy();
     this.canopy = null;
     this.environment = null;
-    this.#environmentMap = null;
-    this.addEnvironment();
+    this.#passengerEnvironmentMap = null;
+    this.addPassengerEnvironment();
   }
 
   /** The city's small cars, only in 3D. */
-  ensureCityCars(): CityCarsLayer | null {
+  ensurePassengerCityCars(): CityCarsLayer | null {
     const scene = this.#scene;
     const {map, parts, look} = scene;
-    if (!map || map !== this.#carMap || this.cityCars || scene.displayMode !== '3d') return this.cityCars;
-    this.cityCars =
+    if (!map || map !== this.#passengerCarMap || this.passengerCars || scene.displayMode !== '3d')
+      return this.passengerCars;
+    this.passengerCars =
       parts.cityCars?.({
         spatial: () => scene.displayMode === '3d',
         isVisible: this.#isVisible,
         assignedPose: () => (scene.vehicleModelVisible() ? null : scene.car.vehiclePose()),
         assignedScale: () => scene.passengerVehicleScale(),
-        getThemeWeight: () => look.lampDaylight(),
+        getThemeWeight: () => look.passengerLampDaylight(),
         getQuality: () => scene.quality,
         assignedModel: () => scene.assignedModelUrl(),
       }) ?? null;
-    if (this.cityCars) map.addLayer(this.cityCars, below(map, 'fleet-labels'));
-    return this.cityCars;
+    if (this.passengerCars) map.addLayer(this.passengerCars, below(map, 'fleet-labels'));
+    return this.passengerCars;
   }
 
   setCloseCityQuality(quality: QualityTier): void {
-    for (const part of [this.buildingMaterials, this.surfaceCoat, this.environment, this.canopy, this.bridgeRoads]) {
+    for (const part of [this.buildingMaterials, this.worldMaterials, this.environment, this.canopy, this.bridgeRoads]) {
       part?.setQuality?.(quality);
     }
   }
 
   /** The hands rest: what waited for them goes on. */
   scheduleAll(): void {
-    for (const part of [this.buildingMaterials, this.surfaceCoat, this.buildingShadows]) part?.schedule?.();
+    for (const part of [this.buildingMaterials, this.worldMaterials, this.buildingShadows]) part?.schedule?.();
   }
 
   refreshData(): void {
@@ -276,12 +277,12 @@ export class SceneLayers {
     this.buildingOverrides = null;
     this.buildingShadows = null;
     this.routeMotion = null;
-    this.cityCars = null;
-    this.surfaceCoat = null;
+    this.passengerCars = null;
+    this.worldMaterials = null;
     this.buildingMaterials = null;
-    this.closeCityMap = null;
-    this.#environmentMap = null;
-    this.#carMap = null;
+    this.passengerDetailMap = null;
+    this.#passengerEnvironmentMap = null;
+    this.#passengerCarMap = null;
   }
 
   /** Measurements reach the container only in development, and never from a map that is gone. */

@@ -168,7 +168,7 @@ export class Lifecycle {
   #fetchCarAhead(screen: unknown): void {
     const scene = this.#scene;
     const wait = CAR_AHEAD[String(screen)];
-    if (wait === undefined || scene.destroyed || !scene.rendering.expectsRideCar()) return;
+    if (wait === undefined || scene.destroyed || !scene.rendering.rideCarExpected()) return;
     setTimeout(() => {
       const fetch = () => {
         if (!scene.destroyed) scene.model.load()?.catch(() => {}); // the ride's map tries again

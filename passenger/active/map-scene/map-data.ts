@@ -27,8 +27,8 @@ export class MapData {
     this.#refresh = new MapDataRefresh({
       getConfig: () => scene.config ?? config,
       isVisible: () => !scene.destroyed && scene.loaded && scene.isVisible(),
-      onUpdate: next => this.offer(next),
-      onCurrent: () => this.clearControl(),
+      onUpdate: next => this.offerMapData(next),
+      onCurrent: () => this.clearMapDataControl(),
     });
   }
 
@@ -40,11 +40,11 @@ export class MapData {
   stop(): void {
     this.#refresh?.stop();
     this.#refresh = null;
-    this.clearControl();
+    this.clearMapDataControl();
   }
 
   /** True when the newer data are on the map already. */
-  offer(next: ActiveRideMapConfig): boolean {
+  offerMapData(next: ActiveRideMapConfig): boolean {
     const scene = this.#scene;
     const {map, config, layers, geography} = scene;
     if (!map || !config || !scene.loaded) return false;
@@ -53,8 +53,8 @@ export class MapData {
       const plan = mapSourceUpdatePlan(navigationStyle(config, {appearance}), navigationStyle(next, {appearance}));
       if (applyMapSourceUpdates(map, plan)) {
         scene.config = {...config, ...next};
-        geography.painted = false;
-        this.clearControl();
+        geography.geographyAvailable = false;
+        this.clearMapDataControl();
         const moved = config.canopy_url !== next.canopy_url || config.environment_url !== next.environment_url;
         if (moved) layers.reloadEnvironment();
         return true;
@@ -88,7 +88,7 @@ export class MapData {
     return scene.ready;
   }
 
-  clearControl(): void {
+  clearMapDataControl(): void {
     const {map} = this.#scene;
     if (this.#control && map?.hasControl(this.#control)) map.removeControl(this.#control);
     this.#control = null;

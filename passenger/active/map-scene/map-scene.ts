@@ -365,7 +365,7 @@ export class MapScene implements LoadedScene {
   }
 
   hasGeography(allowFullQuery?: boolean): boolean {
-    return this.geography.isPainted(allowFullQuery);
+    return this.geography.hasGeography(allowFullQuery);
   }
 
   // ── Readings ───────────────────────────────────────────────────────────────────────────────────────────────────

@@ -82,9 +82,9 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
       degraded = setTimeout(check, GESTURE_MS);
       return;
     }
-    if (!geography.hasBaseLayers(map) || geography.isAnyPainted(map)) return;
+    if (!geography.hasBaseLayers(map) || geography.paintedGeography(map)) return;
     published = false; // the next painted frame says ready again
-    geography.painted = false;
+    geography.geographyAvailable = false;
     geography.noteFirstIdle('degraded');
     options.onStatus('degraded', 'Някои картови данни липсват');
   }

@@ -12,7 +12,7 @@ export class RegionalStart {
     return this.curtain?.waiting ?? false;
   }
 
-  stop(): void {
+  stopRegionalCoverage(): void {
     this.curtain?.destroy();
     this.coverage?.destroy();
     this.priority?.destroy();

@@ -42,7 +42,7 @@ export function createRendererMap(
   const zoomCamera = mobilityZoomCamera({cityOverview: overview});
   const limits = () => ({
     spatial: rendering.nativeSpatialEnabled(),
-    pitchScale: overview ? rendering.explorePitchScale() : 1,
+    pitchScale: overview ? rendering.regionalExplorePitchScale() : 1,
   });
   const wished = rendering.displayPitch();
   const pitch =
@@ -58,7 +58,7 @@ export function createRendererMap(
   const bounds = config.exploration_bounds || config.bounds;
   const [lat, lng] = scene.camera.center ?? [];
   const center: LngLat | undefined = lat !== undefined && lng !== undefined ? [lng, lat] : config.center;
-  const pixelRatio = rendering.raster.syncNative(qualityPixelRatio(scene.quality, devicePixelRatio));
+  const pixelRatio = rendering.rasterBudget.syncNative(qualityPixelRatio(scene.quality, devicePixelRatio));
 
   let created: RendererMap | null = null;
   const map: RendererMap = new Renderer({
@@ -88,20 +88,24 @@ export function createRendererMap(
   });
   created = map;
   if (view?.padding) map.setPadding(view.padding);
-  rendering.pixelRatio = pixelRatio;
+  rendering.appliedPixelRatio = pixelRatio;
   return {map, overview, detailed};
 
   function sceneStyle(): StyleSpecification {
     const style = navigationStyle(config, {
       appearance: options.appearance,
-      themeWeight: scene.look.weight,
+      themeWeight: scene.look.sceneMaterialWeight,
       operationalDriver: driver,
       officeStreetMap: mode === 'dispatch' || options.officeStreetMap === true,
       passengerPlaces: !driver,
       placeMode: displayMode,
     });
     if (overview)
-      addRegionalStartupCoverage(style, {detailed, themeWeight: scene.look.weight, operationalDriver: driver});
+      addRegionalStartupCoverage(style, {
+        detailed,
+        themeWeight: scene.look.sceneMaterialWeight,
+        operationalDriver: driver,
+      });
     if (flat) {
       for (const layer of style.layers) {
         if (layer.type === 'fill-extrusion') layer.layout = {...layer.layout, visibility: 'none'};

@@ -61,7 +61,7 @@ describe('the tier', () => {
     expect((await open(options)).scene.quality).toBe('low');
     localStorage.setItem('kx_active_quality', 'splendid');
     const {scene} = await open(options);
-    expect([scene.rendering.preference, scene.quality]).toEqual(['auto', 'high']);
+    expect([scene.rendering.qualityPreference, scene.quality]).toEqual(['auto', 'high']);
   });
 
   test('a locked map ignores a choice and does not store it', async () => {
@@ -145,7 +145,7 @@ describe('measured load', () => {
 
   test('lowers an automatic tier step by step and says when there is nothing left to shed', async () => {
     const {scene, samples} = await measured();
-    for (let i = 0; i < 4; i++) scene.frames.measure();
+    for (let i = 0; i < 4; i++) scene.frames.measureFrame();
     expect(samples.map(({quality}) => quality)).toEqual(['medium', 'low', 'low', 'low']);
     expect(samples.at(-1)).toMatchObject({lowestQuality: true, source: 'map', tilesLoading: false});
   });
@@ -153,7 +153,7 @@ describe('measured load', () => {
   test('never counts what happens under a hand', async () => {
     const {scene, record} = await measured();
     scene.gestures.active = true;
-    scene.frames.measure();
+    scene.frames.measureFrame();
     expect(record).not.toHaveBeenCalled();
   });
 });
@@ -162,30 +162,30 @@ describe('on every frame', () => {
   test('an unchanged view writes nothing, and a theme blends in 360 ms', async () => {
     const {scene, map} = await open({theme: 'dark'});
     const paints = vi.spyOn(scene.route, 'applyRouteMaterial');
-    scene.look.sync();
-    scene.look.sync();
+    scene.look.syncPassengerDetail();
+    scene.look.syncPassengerDetail();
     map.triggerRepaint.mockClear();
     map.setPaintProperty.mockClear();
     paints.mockClear();
-    scene.look.sync();
+    scene.look.syncPassengerDetail();
     expect(map.triggerRepaint).not.toHaveBeenCalled();
     expect(map.setPaintProperty).not.toHaveBeenCalled();
     expect(paints).not.toHaveBeenCalled();
 
     scene.setTheme('light');
     await vi.advanceTimersByTimeAsync(180);
-    scene.look.sync();
-    expect(scene.look.weight).toBeCloseTo(0.5);
+    scene.look.syncPassengerDetail();
+    expect(scene.look.sceneMaterialWeight).toBeCloseTo(0.5);
     expect(map.triggerRepaint).toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(180);
-    scene.look.sync();
-    expect([scene.look.weight, scene.look.lampDaylight()]).toEqual([1, 1]);
+    scene.look.syncPassengerDetail();
+    expect([scene.look.sceneMaterialWeight, scene.look.passengerLampDaylight()]).toEqual([1, 1]);
   });
 
   test('a hidden map takes the new theme at once', async () => {
     const {scene} = await open({theme: 'dark'});
     scene.setCovered(true);
     scene.setTheme('light');
-    expect(scene.look.weight).toBe(1);
+    expect(scene.look.sceneMaterialWeight).toBe(1);
   });
 });

@@ -28,13 +28,13 @@ export class MapRendering {
   readonly #scene: MapScene;
   readonly displayPreferenceKey: string;
   /** A driver's map on a device that should not carry the close city. */
-  readonly lean: boolean;
-  readonly raster: RasterBudget;
-  preference: QualityPreference;
+  readonly leanDriverMap: boolean;
+  readonly rasterBudget: RasterBudget;
+  qualityPreference: QualityPreference;
   quality: QualityTier;
   displayMode: DisplayMode;
   /** Canvas pixels per logical pixel, as last handed to the renderer. */
-  pixelRatio = 0;
+  appliedPixelRatio = 0;
 
   /** The renderer map that has the display mode; a new one counts as a change. */
   #modeMap: RendererMap | null = null;
@@ -51,10 +51,10 @@ export class MapRendering {
     this.displayPreferenceKey = mapDisplayPreferenceKey({...options, mode});
     this.displayMode = readMapDisplayMode(deviceStorage(), this.displayPreferenceKey, options.displayMode);
     const locked = passenger && options.qualityLocked !== false;
-    this.preference = locked ? 'ultra' : known(options.qualityPreference ?? storedQuality());
-    this.lean = driver && constrainedDriverMap(deviceHints());
-    this.quality = this.resolveQuality(this.preference);
-    this.raster = mobilityRasterBudget({
+    this.qualityPreference = locked ? 'ultra' : known(options.qualityPreference ?? storedQuality());
+    this.leanDriverMap = driver && constrainedDriverMap(deviceHints());
+    this.quality = this.resolveQuality(this.qualityPreference);
+    this.rasterBudget = mobilityRasterBudget({
       ...deviceHints(),
       nativeRatio: qualityPixelRatio(this.quality, devicePixelRatio),
     });
@@ -64,7 +64,7 @@ export class MapRendering {
 
   resolveQuality(preference: QualityPreference): QualityTier {
     if (isTier(preference)) return this.spatialQuality(preference);
-    if (this.lean) return 'low';
+    if (this.leanDriverMap) return 'low';
     const device = deviceHints();
     const automatic = chooseQuality({...device, reducedMotion: reduced()});
     const unknown = this.#scene.options.conservativeUnknownHardware && !(device.memory && device.cores);
@@ -73,13 +73,15 @@ export class MapRendering {
 
   spatialQuality(quality: QualityTier): QualityTier {
     const lifted =
-      this.#scene.options.spatialQualityFloor === 'high' && this.displayMode === '3d' && this.preference === 'auto';
+      this.#scene.options.spatialQualityFloor === 'high' &&
+      this.displayMode === '3d' &&
+      this.qualityPreference === 'auto';
     return lifted && (quality === 'low' || quality === 'medium') ? 'high' : quality;
   }
 
   /** The driver chose a rich map for a weak device. */
-  explicitDetail(): boolean {
-    return this.preference === 'high' || this.preference === 'ultra';
+  explicitDriverDetail(): boolean {
+    return this.qualityPreference === 'high' || this.qualityPreference === 'ultra';
   }
 
   highQuality(): boolean {
@@ -114,7 +116,7 @@ export class MapRendering {
   }
 
   /** The ride to come will show its car in 3D. */
-  expectsRideCar(): boolean {
+  rideCarExpected(): boolean {
     let choice: string | null = null;
     try {
       choice = deviceStorage()?.getItem(this.displayPreferenceKey) ?? null;
@@ -124,7 +126,7 @@ export class MapRendering {
     return choice !== '2d' && (this.quality === 'high' || this.quality === 'ultra');
   }
 
-  explorePitchScale(): number {
+  regionalExplorePitchScale(): number {
     if (this.#scene.mode !== 'explore') return 1;
     return this.quality === 'low' ? 0.74 : 0.9;
   }
@@ -135,8 +137,8 @@ export class MapRendering {
     const {passenger, options, frames, model} = this.#scene;
     if (passenger && options.qualityLocked !== false) return;
     const next = known(preference);
-    if (next !== this.preference) model.kept = false;
-    this.preference = next;
+    if (next !== this.qualityPreference) model.kept = false;
+    this.qualityPreference = next;
     try {
       deviceStorage()?.setItem(QUALITY_KEY, next);
     } catch {
@@ -161,8 +163,8 @@ export class MapRendering {
     const changed = mode !== this.displayMode || map !== this.#modeMap;
     this.displayMode = mode;
     this.#modeMap = map;
-    if (this.preference === 'auto' && scene.options.spatialQualityFloor === 'high') {
-      this.quality = this.resolveQuality(this.preference);
+    if (this.qualityPreference === 'auto' && scene.options.spatialQualityFloor === 'high') {
+      this.quality = this.resolveQuality(this.qualityPreference);
     }
     if (persist) writeMapDisplayMode(deviceStorage(), this.displayPreferenceKey, mode);
     scene.frames.window.reset();
@@ -218,7 +220,7 @@ export class MapRendering {
 
   /** A limit of 0 would flatten the camera in one jump, so an animated way to 2D gets it at its end. */
   #limitPitch(map: RendererMap, mode: DisplayMode, visible: boolean): void {
-    this.clearPitchLock();
+    this.clearDisplayPitchLock();
     if (visible) map.stop();
     if (mode === '3d' || !visible || reduced() || map.getPitch() <= 0) {
       map.setMaxPitch(mode === '2d' ? 0 : MOBILITY_MAX_PITCH);
@@ -233,14 +235,14 @@ export class MapRendering {
     map.once('moveend', finish);
   }
 
-  clearPitchLock(): void {
+  clearDisplayPitchLock(): void {
     this.#pitchLock?.map.off('moveend', this.#pitchLock.finish);
     this.#pitchLock = null;
   }
 
   /** The map goes: nothing that waits for its camera may go on. */
   leaveMap(): void {
-    this.clearPitchLock();
+    this.clearDisplayPitchLock();
     this.#revision++;
     if (this.#switches) this.#switches++;
     this.#moving = 0;
@@ -255,7 +257,7 @@ export class MapRendering {
     const mine = ++this.#revision;
     const isCurrent = () => !scene.destroyed && scene.loaded && scene.map === map && mine === this.#revision;
     const nextSlice = async () => {
-      await frameOrTimeout();
+      await yieldFrame();
       return isCurrent();
     };
     try {
@@ -275,7 +277,7 @@ export class MapRendering {
       else this.#applyOperational(map);
       if (chunked && !(await nextSlice())) return;
 
-      this.setPixelRatio(this.raster.syncNative(qualityPixelRatio(this.quality, devicePixelRatio)));
+      this.setPixelRatio(this.rasterBudget.syncNative(qualityPixelRatio(this.quality, devicePixelRatio)));
       if (!(await scene.model.admit())) return;
       if (!isCurrent()) return;
       if (!preserveView && !(scene.camera.follow && scene.car.pose)) {
@@ -289,19 +291,20 @@ export class MapRendering {
 
   #applyNative(map: RendererMap): void {
     const {layers, content, route, passenger} = this.#scene;
-    if (!layers.cityCars && content.fleet?.length) {
-      layers.ensureCityCars()?.setFleet(content.fleet.filter(validPosition));
+    if (!layers.passengerCars && content.fleet?.length) {
+      layers.ensurePassengerCityCars()?.setFleet(content.fleet.filter(validPosition));
     }
-    if (layers.cityCars?.ready() && map.getLayer('fleet-cars')) {
+    if (layers.passengerCars?.ready() && map.getLayer('fleet-cars')) {
       map.setPaintProperty('fleet-cars', 'icon-opacity', this.displayMode === '3d' ? FLEET_ICONS_UNDER_CARS : 1);
     }
-    if (this.lean && this.explicitDetail()) layers.addCloseCity();
+    if (this.leanDriverMap && this.explicitDriverDetail()) layers.addPassengerDetailLayers();
 
     const show = (id: string, visible: boolean) => {
       if (map.getLayer(id)) map.setLayoutProperty(id, 'visibility', visible ? 'visible' : 'none');
     };
     for (const id of NATIVE_VOLUMES) show(id, this.nativeSpatialEnabled());
-    if (passenger) show('city-atmosphere', this.displayMode !== '2d' && (!this.lean || this.explicitDetail()));
+    if (passenger)
+      show('city-atmosphere', this.displayMode !== '2d' && (!this.leanDriverMap || this.explicitDriverDetail()));
     if (map.getLayer('journey-route-glow')) {
       const glow = passenger ? 0.12 : 0.24;
       map.setPaintProperty('journey-route-glow', 'line-opacity', this.highQuality() ? glow : 0);
@@ -323,21 +326,21 @@ export class MapRendering {
   /** Resizing the canvas is costly, so an equal ratio does nothing. */
   setPixelRatio(ratio: number): void {
     const {map} = this.#scene;
-    if (!map || ratio === this.pixelRatio) return;
+    if (!map || ratio === this.appliedPixelRatio) return;
     map.setPixelRatio(ratio);
-    this.pixelRatio = ratio;
+    this.appliedPixelRatio = ratio;
   }
 
   scheduleRasterRestore(): void {
-    if (this.#restoreTimer !== undefined || this.raster.ratio() >= this.raster.ceiling()) return;
+    if (this.#restoreTimer !== undefined || this.rasterBudget.ratio() >= this.rasterBudget.ceiling()) return;
     const scene = this.#scene;
     const {map} = scene;
     this.#restoreTimer = setTimeout(() => {
       this.#restoreTimer = undefined;
       if (scene.destroyed || !scene.loaded || !map || scene.map !== map || !scene.isVisible()) return;
       if (scene.gestures.active || (scene.camera.follow && scene.car.animation) || map.isMoving()) return;
-      const ratio = this.raster.restore();
-      if (ratio === this.pixelRatio) return;
+      const ratio = this.rasterBudget.restore();
+      if (ratio === this.appliedPixelRatio) return;
       this.setPixelRatio(ratio);
       scene.element?.setAttribute('data-render-pixel-ratio', String(ratio));
     }, RESTORE_MS);
@@ -363,7 +366,7 @@ function storedQuality(): string | null {
 }
 
 /** A painted frame and a little air after it, or 50 ms where no frame comes. */
-function frameOrTimeout(): Promise<void> {
+function yieldFrame(): Promise<void> {
   return new Promise(resolve => {
     const timer = setTimeout(resolve, 50);
     requestAnimationFrame(() => {

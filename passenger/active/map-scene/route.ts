@@ -144,7 +144,7 @@ export class JourneyRoute {
   /** The paint of the native layers; the ribbon has its own. */
   applyRouteMaterial({
     themeOnly = false,
-    themeWeight = this.#scene.look.weight,
+    themeWeight = this.#scene.look.sceneMaterialWeight,
   }: {
     themeOnly?: boolean;
     themeWeight?: number;

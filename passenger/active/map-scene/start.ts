@@ -68,9 +68,9 @@ export async function startMap(
     if (hasCanonicalRegionalGeometry(config)) configureRegionalTileReuse(map);
     if (created.overview) handOver(start, created, painted, online);
     scene.loaded = true;
-    scene.geography.painted = false;
+    scene.geography.geographyAvailable = false;
     map.resize();
-    scene.layers.addBase(map);
+    scene.layers.addLayers(map);
     void scene.rendering.applyQuality({preserveView: true});
     if (!isCurrent()) return scene; // a report of the quality may have ended it
     scene.data.watch(config);
@@ -191,8 +191,8 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
       carViewChanged = false;
       car.updateVehicleRepresentation();
     }
-    look.sync();
-    frames.measure();
+    look.syncPassengerDetail();
+    frames.measureFrame();
   });
 
   map.on('webglcontextlost', () => {
@@ -223,16 +223,16 @@ function handOver(
       if (!isCurrent()) return;
       if (passenger && !driver && scene.config && 'OstrelRegionalMap' in globalThis) {
         rememberRegionalMap(scene.config);
-        if (scene.config !== online && scene.isVisible()) data.offer(online);
+        if (scene.config !== online && scene.isVisible()) data.offerMapData(online);
       }
       painted.publish();
     },
     onDetail(detail) {
       if (!isCurrent()) return;
       regional.showsOverview = !detail;
-      if (detail && (!rendering.lean || rendering.explicitDetail())) layers.addCloseCity();
+      if (detail && (!rendering.leanDriverMap || rendering.explicitDriverDetail())) layers.addPassengerDetailLayers();
       look.forgetDetail();
-      look.sync();
+      look.syncPassengerDetail();
     },
   });
 }

@@ -8,14 +8,14 @@ import type {MapScene} from './map-scene.ts';
 export function tearDown(scene: MapScene): void {
   const {map, content, layers, car, model, regional} = scene;
   scene.loaded = false;
-  scene.geography.painted = false;
+  scene.geography.geographyAvailable = false;
   const steps = [
     () => content.destroyTraffic(),
     () => layers.leaveMap(),
     () => content.leaveMap(),
     () => car.leaveMap(),
     () => model.leaveMap(),
-    () => regional.stop(),
+    () => regional.stopRegionalCoverage(),
   ];
   for (const step of steps) {
     try {

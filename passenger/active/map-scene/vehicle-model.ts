@@ -51,7 +51,7 @@ export class VehicleModel {
   async admit(): Promise<boolean> {
     const scene = this.#scene;
     const {map, generation, passenger, driver, rendering} = scene;
-    if (rendering.highQuality() && (passenger || driver) && rendering.preference === 'auto') {
+    if (rendering.highQuality() && (passenger || driver) && rendering.qualityPreference === 'auto') {
       if (scene.vehicleModelEligible()) this.kept = true;
     }
     if (!this.ready && !this.loading && !this.attempted && scene.vehicleModelEligible() && !this.layer) {
@@ -108,8 +108,8 @@ export class VehicleModel {
         ownVehicle: driver,
         captureProjection: () => scene.capturesVehicle(),
         onScreenProjection: projection => scene.vehicleProjected(projection),
-        getThemeWeight: () => look.weight,
-        getLampDaylight: () => look.lampDaylight(),
+        getThemeWeight: () => look.sceneMaterialWeight,
+        getLampDaylight: () => look.passengerLampDaylight(),
         getRidePresentation: () => (scene.isVisible() ? scene.ridePresentationNow() : null),
         displayScale: passenger
           ? () => scene.passengerVehicleScale() * (driver ? Math.max(1, 2 ** (17.7 - map.getZoom())) : 1)

@@ -182,14 +182,14 @@ export class VehicleMotion {
 
   #paintEvery(): number {
     const {passenger, rendering, quality} = this.#scene;
-    if (rendering.lean && !rendering.explicitDetail()) return PAINT.lean;
+    if (rendering.leanDriverMap && !rendering.explicitDriverDetail()) return PAINT.lean;
     return passenger || quality !== 'low' ? 0 : PAINT.low;
   }
 
   #cutEvery(): number {
     const {passenger, rendering, flatMap} = this.#scene;
     if (passenger && flatMap) return CUT.flat;
-    return passenger && !(rendering.lean && !rendering.explicitDetail()) ? CUT.passenger : CUT.other;
+    return passenger && !(rendering.leanDriverMap && !rendering.explicitDriverDetail()) ? CUT.passenger : CUT.other;
   }
 
   /** Stops the movement; the car stands at its newest target. */
@@ -249,10 +249,10 @@ export class VehicleMotion {
     const scene = this.#scene;
     const {map, loaded, layers, displayMode, element} = scene;
     if (!map || !loaded || !this.pose) return;
-    layers.ensureCityCars();
+    layers.ensurePassengerCityCars();
     this.#wantModel();
     const detailed = scene.vehicleModelVisible();
-    const compact = !detailed && displayMode === '3d' && layers.cityCars?.ready() === true;
+    const compact = !detailed && displayMode === '3d' && layers.passengerCars?.ready() === true;
 
     if (detailed || compact) {
       if (this.#attached) this.#marker?.remove();
@@ -289,7 +289,7 @@ export class VehicleMotion {
   vehicleQualityAllowed(): boolean {
     const {displayMode, quality, rendering, model} = this.#scene;
     if (displayMode === '2d') return false;
-    return quality === 'high' || quality === 'ultra' || (rendering.preference === 'auto' && model.kept);
+    return quality === 'high' || quality === 'ultra' || (rendering.qualityPreference === 'auto' && model.kept);
   }
 
   vehicleModelEligible(): boolean {

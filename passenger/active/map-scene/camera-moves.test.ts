@@ -148,6 +148,24 @@ test('a move that cuts a change of tilt short finishes it', async () => {
   expect(map.easeTo.mock.lastCall?.[0]).not.toHaveProperty('pitch');
 });
 
+test('a camera that is turned on its way arrives all the same', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  void scene.setCenter(HERE, 17, {offset: [0, -80]});
+  scene.camera.turn({pitch: 55, duration: 320});
+  expect(map.easeTo).toHaveBeenLastCalledWith(
+    expect.objectContaining({center: [24.75, 42.14], zoom: 17, offset: [0, -80], pitch: 55, duration: 360}),
+  );
+  scene.fitBounds(route);
+  scene.camera.turn({pitch: 55, duration: 600});
+  expect(map.fitBounds).toHaveBeenLastCalledWith(
+    [24.73, 42.14, 24.75, 42.16],
+    expect.objectContaining({pitch: 55, duration: 600}),
+  );
+  map.arrive();
+  scene.camera.turn({pitch: 0, duration: 320});
+  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 0, duration: 320});
+});
+
 const following = async (options: MapSceneOptions = {}) => {
   const made = await sceneOnFakeMap({mode: 'navigation', ...options});
   made.scene.setPose({lat: 42.14, lng: 24.75, heading: 90, ts: 1});
@@ -166,19 +184,19 @@ test('equal insets apply once; those of a panel that moves are eased through the
 
   scene.setViewportInsets({bottom: 100}, {duration: 200, easing: t => t});
   await vi.advanceTimersByTimeAsync(100);
-  const {bottom} = scene.camera.padding ?? {};
+  const {bottom} = scene.camera.cameraPadding ?? {};
   expect(bottom).toBeGreaterThan(150);
   expect(bottom).toBeLessThan(250);
-  expect(map.jumpTo).toHaveBeenLastCalledWith(expect.objectContaining({padding: scene.camera.padding}), {
+  expect(map.jumpTo).toHaveBeenLastCalledWith(expect.objectContaining({padding: scene.camera.cameraPadding}), {
     passengerFollowFrame: true,
   });
   scene.setViewportInsets({bottom: 100}); // the running ease is dropped, so the same insets apply again
-  expect(scene.camera.padding?.bottom).toBe(100);
+  expect(scene.camera.cameraPadding?.bottom).toBe(100);
   expect(resize).toHaveBeenCalledTimes(2);
 
   scene.stopFollow();
   scene.setViewportInsets({bottom: 40}, {duration: 200});
-  expect(scene.camera.padding?.bottom).toBe(40);
+  expect(scene.camera.cameraPadding?.bottom).toBe(40);
 });
 
 test('the way back to the car is one ease, and no follow frame jumps before its end', async () => {

@@ -52,14 +52,14 @@ export class CameraMoves {
   follow = false;
   /** Latitude first; asked for before there was a map. */
   center: LatLngPair | null = null;
-  padding: Insets | null = null;
+  cameraPadding: Insets | null = null;
   overviewPadding: Insets | null = null;
   /** Until then (`performance.now()`) a discrete move owns the camera and no follow frame may jump. */
-  transitionUntil = 0;
+  cameraTransitionUntil = 0;
   /** The scene itself moves the flat map. */
-  movesFlatMap = false;
+  flatCameraUpdate = false;
 
-  #box: {left: number; top: number} | null = null;
+  #containerBox: {left: number; top: number} | null = null;
   #insetTarget: Insets | null = null;
   #insetFrame = 0;
   /** A turn that still runs; the next move takes it along, or it would stay half done. */
@@ -84,7 +84,7 @@ export class CameraMoves {
     if (flatMap && validPosition(car.pose)) {
       scene.centerFallback(car.pose);
     } else if (map && frame) {
-      const timing = this.transition('recenter', 800);
+      const timing = this.cameraTransition('recenter', 800);
       this.own(timing.duration);
       map.easeTo({...frame, ...timing});
     } else if (validPosition(content.target)) {
@@ -103,7 +103,7 @@ export class CameraMoves {
 
   /** A discrete move owns the camera for as long as it takes. */
   own(duration: number): void {
-    this.transitionUntil = performance.now() + (duration && duration + AFTER_EASE);
+    this.cameraTransitionUntil = performance.now() + (duration && duration + AFTER_EASE);
   }
 
   // ── Moves that callers ask for ─────────────────────────────────────────────────────────────────────────────────
@@ -149,16 +149,16 @@ export class CameraMoves {
     const {map} = scene;
     if (!map) return;
     leaveCar();
-    const timing = this.transition('center', 650);
+    const timing = this.cameraTransition('center', 650);
     const given = known({...timing, ...this.#unfinishedTurn(), ...options});
     const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...given, ...turn});
     if (timing.duration === 0) given.duration = 0;
-    const command = this.#arc(map, [lng, lat], zoom, given) ?? {run: () => ease(), duration: given.duration ?? 0};
-    await this.move(command.run, command.duration, ease);
+    const command = this.#cameraArc(map, [lng, lat], zoom, given) ?? {run: () => ease(), duration: given.duration ?? 0};
+    await this.cameraMove(command.run, command.duration, ease);
   }
 
   /** A long way is flown: out, over and in again. Null for every other, which is eased. */
-  #arc(map: RendererMap, center: LngLat, zoom: number, options: MoveOptions): CameraCommand | null {
+  #cameraArc(map: RendererMap, center: LngLat, zoom: number, options: MoveOptions): CameraCommand | null {
     const {passenger, driver, element} = this.#scene;
     const change = zoom - map.getZoom();
     const motion = mapMotion();
@@ -196,7 +196,7 @@ export class CameraMoves {
     scene.stopFollow();
     const [lats, lngs] = [places.map(([lat]) => lat), places.map(([, lng]) => lng)];
     const reveal = scene.route.takeRevealFit();
-    const timing = (options.duration === undefined ? reveal : null) ?? this.transition('frame', 800);
+    const timing = (options.duration === undefined ? reveal : null) ?? this.cameraTransition('frame', 800);
     const {padding = 60, ...given} = known(options);
     // The renderer adds these to what following the car has left on the map.
     const left = map.getPadding();
@@ -211,7 +211,7 @@ export class CameraMoves {
     };
     const run = (turn = {}) =>
       map.fitBounds([Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)], {...fit, ...turn});
-    await this.move(() => run(), fit.duration, run);
+    await this.cameraMove(() => run(), fit.duration, run);
   }
 
   /** Waits for a map of either kind; false when none has come. */
@@ -242,7 +242,7 @@ export class CameraMoves {
    * Runs one command and settles at its end, at the latest half a second after its time. `goOn` leads to the same end from
    * wherever the camera is by then.
    */
-  move(run: (map: RendererMap) => void, duration: number, goOn?: (turn: CameraTurn) => void): Promise<void> {
+  cameraMove(run: (map: RendererMap) => void, duration: number, goOn?: (turn: CameraTurn) => void): Promise<void> {
     const {map} = this.#scene;
     if (!map) return Promise.resolve();
     if (map.isMoving()) map.stop();
@@ -269,14 +269,14 @@ export class CameraMoves {
   }
 
   /** Timing of a discrete move; under reduced motion it is a jump. */
-  transition(action: CameraAction, otherMs: number): {duration: number; easing?: Easing} {
+  cameraTransition(action: CameraAction, otherMs: number): {duration: number; easing?: Easing} {
     const {passenger, driver} = this.#scene;
     if (passenger && !driver) return passengerCameraTransition(action, reduced());
     return {duration: reduced() ? 0 : otherMs};
   }
 
   /** Runs `then` once after the move that runs now, or in the next task. */
-  afterSettles(map: RendererMap, then: () => void): void {
+  afterCameraSettles(map: RendererMap, then: () => void): void {
     if (!map.isMoving()) {
       setTimeout(then, 0);
       return;
@@ -301,11 +301,11 @@ export class CameraMoves {
     const zoom = Math.min(most, Math.max(least, 17, flatMap.getZoom() ?? 17));
     const center = flatMap.getCenter();
     if (center.lat === point.lat && center.lng === point.lng && flatMap.getZoom() === zoom) return;
-    this.movesFlatMap = true;
+    this.flatCameraUpdate = true;
     try {
       flatMap.setView([point.lat, point.lng], zoom, {animate: false});
     } finally {
-      this.movesFlatMap = false;
+      this.flatCameraUpdate = false;
     }
   }
 
@@ -340,8 +340,8 @@ export class CameraMoves {
     if (Number.isFinite(duration) && duration > 0 && this.easeViewportInsets(target, duration, easing)) return;
     const interrupted = this.#insetFrame !== 0;
     this.cancelInsetEase({settle: false});
-    if (!interrupted && sameInsets(target, this.padding)) return;
-    this.padding = target;
+    if (!interrupted && sameInsets(target, this.cameraPadding)) return;
+    this.cameraPadding = target;
     this.overviewPadding = eachSide(side => target[side] + OVERVIEW_AIR);
     if ((scene.loaded || scene.flatMap) && this.follow && scene.car.pose) scene.resize();
   }
@@ -351,9 +351,9 @@ export class CameraMoves {
     const scene = this.#scene;
     const {map, car} = scene;
     if (!scene.loaded || !this.follow || !car.pose || reduced() || !scene.isVisible()) return false;
-    if (sameInsets(target, this.#insetTarget ?? this.padding)) return true;
+    if (sameInsets(target, this.#insetTarget ?? this.cameraPadding)) return true;
 
-    const from = this.padding ?? NO_INSETS;
+    const from = this.cameraPadding ?? NO_INSETS;
     const curve = easingFunction(easing);
     const start = performance.now();
     this.cancelInsetEase({settle: false});
@@ -366,7 +366,7 @@ export class CameraMoves {
       if (ended) this.#insetTarget = null;
       this.#insetFrame = ended ? 0 : requestAnimationFrame(step);
       const p = curve(t);
-      this.padding = ended ? target : eachSide(side => from[side] + (target[side] - from[side]) * p);
+      this.cameraPadding = ended ? target : eachSide(side => from[side] + (target[side] - from[side]) * p);
       if (current && !car.animation) scene.renderPose(); // a car that moves is painted anyway
     };
     this.#insetFrame = requestAnimationFrame(step);
@@ -377,7 +377,7 @@ export class CameraMoves {
     if (!this.#insetFrame) return;
     cancelAnimationFrame(this.#insetFrame);
     this.#insetFrame = 0;
-    if (settle && this.#insetTarget) this.padding = this.#insetTarget;
+    if (settle && this.#insetTarget) this.cameraPadding = this.#insetTarget;
     this.#insetTarget = null;
   }
 
@@ -386,7 +386,7 @@ export class CameraMoves {
   /** Where the container stands in the window; `vehicleScreenPoint` builds on it. */
   measureContainer(): void {
     const {left = 0, top = 0} = this.#scene.element?.getBoundingClientRect() ?? {};
-    this.#box = {left, top};
+    this.#containerBox = {left, top};
   }
 
   vehicleScreenPoint(): ScreenPoint | null {
@@ -399,7 +399,7 @@ export class CameraMoves {
     const {lng, lat} = car.vehiclePose() ?? car.pose;
     const point = scene.vehicleModelVisible() ? model.screenPoint(width, height) : map.project([lng, lat]);
     if (!point || !(point.x >= 0 && point.x <= width && point.y >= 0 && point.y <= height)) return null;
-    return {x: point.x + (this.#box?.left ?? 0), y: point.y + (this.#box?.top ?? 0)};
+    return {x: point.x + (this.#containerBox?.left ?? 0), y: point.y + (this.#containerBox?.top ?? 0)};
   }
 }
 

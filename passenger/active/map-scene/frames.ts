@@ -25,7 +25,7 @@ export class FrameMeter {
   measureFrame(): void {
     const scene = this.#scene;
     const {map, gestures, rendering, car, options, passenger, driver} = scene;
-    if (!map || gestures.active || gestures.moving) return;
+    if (!map || gestures.mapGestureActive || gestures.rasterGestureActive) return;
     const active = (car.animation !== 0 || map.isMoving()) && scene.isVisible();
     const sample = this.window.record(performance.now(), active);
     if (!sample) return;

@@ -31,7 +31,7 @@ export class Geography {
     const {map, loaded, gestures, regional} = this.#scene;
     if (!loaded || !map || regional.curtained) return false;
     if (!this.geographyAvailable)
-      this.geographyAvailable = this.paintedGeography(map, allowFullQuery && !gestures.active);
+      this.geographyAvailable = this.paintedGeography(map, allowFullQuery && !gestures.mapGestureActive);
     return this.geographyAvailable;
   }
 

@@ -12,7 +12,7 @@ async function followedMap() {
   const {scene, map} = await sceneOnFakeMap();
   const afterSettle = vi.fn();
   let current = true;
-  scene.gestures.attach(map as unknown as RendererMap, map.canvas, {
+  scene.gestures.attachCameraInput(map as unknown as RendererMap, map.canvas, {
     isCurrent: () => current,
     afterSettle,
     onMoveEnd() {},
@@ -29,13 +29,13 @@ async function followedMap() {
 test('a tap keeps the camera with the car; preparation waits until 180 ms after it', async () => {
   const {scene, touch, afterSettle} = await followedMap();
   touch('down');
-  expect(scene.gestures).toMatchObject({active: true, origin: {x: 0, y: 0}});
+  expect(scene.gestures).toMatchObject({mapGestureActive: true, gestureOrigin: {x: 0, y: 0}});
   touch('move', {x: 3, y: 4});
   touch('up', {target: window}); // beside the map
   await vi.advanceTimersByTimeAsync(179);
-  expect(scene.gestures.active).toBe(true);
+  expect(scene.gestures.mapGestureActive).toBe(true);
   await vi.advanceTimersByTimeAsync(1);
-  expect(scene.gestures).toMatchObject({active: false, origin: null});
+  expect(scene.gestures).toMatchObject({mapGestureActive: false, gestureOrigin: null});
   expect(scene.camera.follow).toBe(true);
   expect(afterSettle).toHaveBeenCalledTimes(1);
 });
@@ -52,26 +52,26 @@ test('with two fingers down, the gesture ends with the second', async () => {
   touch('down', {id: 1, x: 1});
   touch('down', {id: 2, x: 2});
   touch('up', {id: 2, target: window});
-  expect(scene.gestures.origin).toEqual({x: 1, y: 0});
+  expect(scene.gestures.gestureOrigin).toEqual({x: 1, y: 0});
   await vi.advanceTimersByTimeAsync(400);
-  expect(scene.gestures.active).toBe(true);
+  expect(scene.gestures.mapGestureActive).toBe(true);
   touch('cancel', {id: 1, target: window});
   await vi.advanceTimersByTimeAsync(180);
-  expect(scene.gestures.active).toBe(false);
+  expect(scene.gestures.mapGestureActive).toBe(false);
 });
 
 test('a map that glides on after a fling settles when it stands', async () => {
   const {scene, map, hand} = await followedMap();
   map.fire('movestart', hand);
-  expect(scene.gestures).toMatchObject({active: true, moving: true});
+  expect(scene.gestures).toMatchObject({mapGestureActive: true, rasterGestureActive: true});
   expect(scene.camera.follow).toBe(false);
   map.moving = true;
   map.fire('moveend');
   await vi.advanceTimersByTimeAsync(500);
-  expect(scene.gestures.active).toBe(true);
+  expect(scene.gestures.mapGestureActive).toBe(true);
   map.moving = false;
   await vi.advanceTimersByTimeAsync(180);
-  expect(scene.gestures.active).toBe(false);
+  expect(scene.gestures.mapGestureActive).toBe(false);
 });
 
 test('the scene may move its own camera, and a mouse go back a page', async () => {
@@ -80,7 +80,7 @@ test('the scene may move its own camera, and a mouse go back a page', async () =
   map.fire('movestart');
   touch('down', {button: 3});
   expect(restore).toHaveBeenCalled();
-  expect(scene.gestures).toMatchObject({active: false, moving: false, origin: null});
+  expect(scene.gestures).toMatchObject({mapGestureActive: false, rasterGestureActive: false, gestureOrigin: null});
   expect(scene.camera.follow).toBe(true);
 });
 
@@ -90,17 +90,17 @@ test('a window that loses its focus in the middle of a drag lets go', async () =
   map.fire('movestart', hand);
   window.dispatchEvent(new Event('blur'));
   await vi.advanceTimersByTimeAsync(180);
-  expect(scene.gestures).toMatchObject({active: false, moving: false, origin: null});
+  expect(scene.gestures).toMatchObject({mapGestureActive: false, rasterGestureActive: false, gestureOrigin: null});
 });
 
 test('a map that is gone or replaced hears nothing', async () => {
   const {scene, map, touch, supersede} = await followedMap();
   supersede();
   touch('down');
-  expect(scene.gestures.active).toBe(false);
+  expect(scene.gestures.mapGestureActive).toBe(false);
   const removed = await followedMap();
   removed.map.remove();
   removed.touch('down');
-  expect(removed.scene.gestures.active).toBe(false);
+  expect(removed.scene.gestures.mapGestureActive).toBe(false);
   map.remove();
 });

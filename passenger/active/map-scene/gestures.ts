@@ -27,11 +27,11 @@ export interface GestureWatch {
 export class MapGestures {
   readonly #scene: MapScene;
   /** Where a finger that is down touched the canvas; the follow camera never jumps under it. */
-  origin: ScreenPoint | null = null;
+  gestureOrigin: ScreenPoint | null = null;
   /** From the first touch until everything has come to rest. */
-  active = false;
+  mapGestureActive = false;
   /** The renderer moves under a hand. */
-  moving = false;
+  rasterGestureActive = false;
 
   /** Where each finger that is down touched the canvas, in their order. */
   readonly #fingers = new Map<number, ScreenPoint>();
@@ -42,7 +42,11 @@ export class MapGestures {
     this.#scene = scene;
   }
 
-  attach(map: RendererMap, canvas: HTMLCanvasElement, {isCurrent, afterSettle, onMoveEnd}: GestureWatch): void {
+  attachCameraInput(
+    map: RendererMap,
+    canvas: HTMLCanvasElement,
+    {isCurrent, afterSettle, onMoveEnd}: GestureWatch,
+  ): void {
     const scene = this.#scene;
     const {rendering, frames} = scene;
     const attached = new AbortController();
@@ -52,10 +56,11 @@ export class MapGestures {
       clearTimeout(this.#settling);
       this.#settling = undefined;
       rendering.cancelRasterRestore();
-      this.active = true;
+      this.mapGestureActive = true;
     };
     const settle = () => {
-      const busy = !this.active || this.moving || this.#fingers.size > 0 || this.#settling !== undefined;
+      const busy =
+        !this.mapGestureActive || this.rasterGestureActive || this.#fingers.size > 0 || this.#settling !== undefined;
       if (busy || !isCurrent()) return;
       this.#settling = setTimeout(() => {
         this.#settling = undefined;
@@ -64,7 +69,7 @@ export class MapGestures {
           settle(); // the map still glides on
           return;
         }
-        this.active = false;
+        this.mapGestureActive = false;
         scene.layers.scheduleAll();
         rendering.scheduleRasterRestore();
         afterSettle();
@@ -72,15 +77,15 @@ export class MapGestures {
       }, this.#rest(map));
     };
     const endMove = () => {
-      if (!isCurrent() || !this.moving) return;
-      this.moving = false;
+      if (!isCurrent() || !this.rasterGestureActive) return;
+      this.rasterGestureActive = false;
       frames.window.reset();
       settle();
     };
 
     const lift = ({pointerId}: PointerEvent) => {
       if (!isCurrent() || !this.#fingers.delete(pointerId)) return;
-      this.origin = this.#fingers.values().next().value ?? null;
+      this.gestureOrigin = this.#fingers.values().next().value ?? null;
       settle();
     };
     const quiet = {passive: true, signal};
@@ -88,8 +93,8 @@ export class MapGestures {
       'pointerdown',
       ({pointerId, button, clientX: x, clientY: y}) => {
         if (!isCurrent() || button > 2) return;
-        this.origin = {x, y};
-        this.#fingers.set(pointerId, this.origin);
+        this.gestureOrigin = {x, y};
+        this.#fingers.set(pointerId, this.gestureOrigin);
         pausePreparation();
       },
       quiet,
@@ -112,7 +117,7 @@ export class MapGestures {
       () => {
         if (!isCurrent()) return;
         this.#fingers.clear();
-        this.origin = null;
+        this.gestureOrigin = null;
         if (!map.isMoving()) endMove();
         settle();
       },
@@ -123,9 +128,9 @@ export class MapGestures {
       map.on(name, event => {
         if (!isCurrent()) return;
         rendering.cancelRasterRestore();
-        if (!('originalEvent' in event && event.originalEvent) || this.moving) return; // the scene's own move
+        if (!('originalEvent' in event && event.originalEvent) || this.rasterGestureActive) return; // the scene's own move
         pausePreparation();
-        this.moving = true;
+        this.rasterGestureActive = true;
         frames.window.reset();
         scene.stopFollow(true);
       });
@@ -150,7 +155,7 @@ export class MapGestures {
     const scene = this.#scene;
     flatMap.on('dragstart', () => scene.stopFollow());
     flatMap.on('zoomstart', () => {
-      if (!scene.camera.movesFlatMap) scene.stopFollow();
+      if (!scene.camera.flatCameraUpdate) scene.stopFollow();
     });
     flatMap.on('unload', () => {
       if (this.#flatMap === flatMap) this.#flatMap = null;
@@ -158,12 +163,12 @@ export class MapGestures {
   }
 
   /** Forgets every pointer and gesture of the present map. */
-  reset(): void {
+  resetMapInput(): void {
     this.#fingers.clear();
-    this.origin = null;
+    this.gestureOrigin = null;
     clearTimeout(this.#settling);
     this.#settling = undefined;
-    this.active = false;
-    this.moving = false;
+    this.mapGestureActive = false;
+    this.rasterGestureActive = false;
   }
 }

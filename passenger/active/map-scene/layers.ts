@@ -37,7 +37,7 @@ export class SceneLayers {
   readonly #getThemeWeight = () => this.#scene.look.sceneMaterialWeight;
   readonly #getDetailWeight = () => this.#scene.look.cityDetailBlend.weight;
   readonly #isVisible = () => this.#scene.isVisible();
-  readonly #isInteracting = () => this.#scene.gestures.active;
+  readonly #isInteracting = () => this.#scene.gestures.mapGestureActive;
 
   /** Once for each renderer map, as soon as its style is there. */
   addLayers(map: RendererMap): void {
@@ -102,7 +102,7 @@ export class SceneLayers {
     const scene = this.#scene;
     const {map} = scene;
     if (!map || !scene.loaded || this.passengerDetailMap === map) return;
-    if (!scene.geography.geographyAvailable || scene.gestures.active || !scene.isVisible()) return;
+    if (!scene.geography.geographyAvailable || scene.gestures.mapGestureActive || !scene.isVisible()) return;
     if (!early && !(scene.canRenderCloseCity() && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM)) return;
 
     this.passengerDetailMap = map;
@@ -190,7 +190,7 @@ export class SceneLayers {
   addPassengerEnvironment(): void {
     const scene = this.#scene;
     const {map, parts, quality, config, request} = scene;
-    if (!map || this.#passengerEnvironmentMap === map || scene.gestures.active) return;
+    if (!map || this.#passengerEnvironmentMap === map || scene.gestures.mapGestureActive) return;
     this.#passengerEnvironmentMap = map;
     if (!scene.passenger) return;
     const shared = {quality, isVisible: this.#isVisible, renderer: null, furnitureLayers: []};

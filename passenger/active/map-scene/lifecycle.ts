@@ -99,7 +99,7 @@ export class Lifecycle {
   suspend(): void {
     const {camera, gestures, car, rendering, route, look, frames, destroyed} = this.#scene;
     camera.cancelInsetEase();
-    gestures.reset();
+    gestures.resetMapInput();
     rendering.cancelRasterRestore();
     if (destroyed || !this.#scene.isVisible()) {
       route.forgetPresentation();
@@ -117,7 +117,7 @@ export class Lifecycle {
     if (options.bookingMap && !visible) return;
     if (visible && scene.loaded && camera.follow && car.pose) {
       map?.stop(); // it aims at a frame of the old size
-      camera.transitionUntil = 0;
+      camera.cameraTransitionUntil = 0;
     }
     map?.resize();
     flatMap?.invalidateSize();

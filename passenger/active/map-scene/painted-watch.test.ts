@@ -53,10 +53,10 @@ test('lost tiles matter only when the whole city is gone', async () => {
   expect(reports).toEqual(['ready']);
 
   city.painted = false;
-  scene.gestures.active = true;
+  scene.gestures.mapGestureActive = true;
   await lose();
   expect(reports).toEqual(['ready']); // nobody looks under a moving hand
-  scene.gestures.active = false;
+  scene.gestures.mapGestureActive = false;
   await vi.advanceTimersByTimeAsync(250);
   expect(reports).toEqual(['ready', 'degraded Някои картови данни липсват']);
 

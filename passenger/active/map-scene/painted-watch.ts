@@ -64,7 +64,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
     if (!isCurrent()) return;
     stopCheck();
     rendering.scheduleRasterRestore();
-    if (!gestures.active) publish(true);
+    if (!gestures.mapGestureActive) publish(true);
     if (scene.loaded) geography.noteFirstIdle('idle');
   }
 
@@ -78,7 +78,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   function check(): void {
     degraded = undefined;
     if (!isCurrent() || !scene.loaded) return;
-    if (gestures.active) {
+    if (gestures.mapGestureActive) {
       degraded = setTimeout(check, GESTURE_MS);
       return;
     }

@@ -152,7 +152,7 @@ describe('measured load', () => {
 
   test('never counts what happens under a hand', async () => {
     const {scene, record} = await measured();
-    scene.gestures.active = true;
+    scene.gestures.mapGestureActive = true;
     scene.frames.measureFrame();
     expect(record).not.toHaveBeenCalled();
   });

@@ -198,7 +198,7 @@ export class MapRendering {
     requestAnimationFrame(() => {
       if (!isCurrent()) return;
       move();
-      scene.camera.afterSettles(map, () => {
+      scene.camera.afterCameraSettles(map, () => {
         if (this.#moving === mine) this.#moving = 0;
         if (isCurrent()) void this.applyQuality({preserveView: true, chunked: true});
       });
@@ -208,14 +208,12 @@ export class MapRendering {
   #moveCamera(): void {
     const {map, camera, car, loaded} = this.#scene;
     if (!map || !loaded) return;
-    const {duration, easing} = camera.transition('projection', SWITCH_MS);
+    const {duration, easing} = camera.cameraTransition('projection', SWITCH_MS);
     const followed = camera.follow && car.pose ? this.#scene.cameraOptions() : null;
-    camera.transitionUntil = performance.now() + (duration && duration + 50);
-    map.easeTo({
-      ...(followed ?? {pitch: this.displayPitch(), ...(this.displayMode === '2d' && {bearing: 0})}),
-      duration,
-      ...(easing && {easing}),
-    });
+    camera.own(duration);
+    const timing = {duration, ...(easing && {easing})};
+    if (followed) map.easeTo({...followed, ...timing});
+    else camera.turn({pitch: this.displayPitch(), ...(this.displayMode === '2d' && {bearing: 0}), ...timing});
   }
 
   /** A limit of 0 would flatten the camera in one jump, so an animated way to 2D gets it at its end. */
@@ -338,7 +336,7 @@ export class MapRendering {
     this.#restoreTimer = setTimeout(() => {
       this.#restoreTimer = undefined;
       if (scene.destroyed || !scene.loaded || !map || scene.map !== map || !scene.isVisible()) return;
-      if (scene.gestures.active || (scene.camera.follow && scene.car.animation) || map.isMoving()) return;
+      if (scene.gestures.mapGestureActive || (scene.camera.follow && scene.car.animation) || map.isMoving()) return;
       const ratio = this.rasterBudget.restore();
       if (ratio === this.appliedPixelRatio) return;
       this.setPixelRatio(ratio);

@@ -26,14 +26,14 @@ export class JourneyRoute {
   /** Never null; empty without a route. */
   coordinates: readonly LngLat[] = [];
   /** The whole trip after its end, which no car divides. */
-  recap: readonly LngLat[] | null = null;
+  recapRoute: readonly LngLat[] | null = null;
   /** Rises with every other road. */
-  revision = 0;
+  routeRevision = 0;
   /** The car's fixes have grown old: the road behind it proves nothing. */
-  stale = false;
+  presentationStale = false;
 
   /** The route with a stretch of the old road in front, on which the drawn car still is. */
-  #presentation: readonly LngLat[] | null = null;
+  #presentationRoute: readonly LngLat[] | null = null;
   /** What the renderer's sources show. */
   #shown = '';
   #flat: FlatRoute | null = null;
@@ -48,16 +48,16 @@ export class JourneyRoute {
 
   /** The road as the car drives it; another list means that it was planned anew. */
   get road(): readonly LngLat[] {
-    return this.#presentation ?? this.coordinates;
+    return this.#presentationRoute ?? this.coordinates;
   }
 
   get #drawn(): readonly LngLat[] {
-    return this.recap ?? this.road;
+    return this.recapRoute ?? this.road;
   }
 
   /** Where the driven part ends; null while the whole route lies ahead. */
-  progressPose(): VehiclePose | null {
-    return this.recap ? null : this.#scene.car.pose;
+  routeProgressPose(): VehiclePose | null {
+    return this.recapRoute ? null : this.#scene.car.pose;
   }
 
   setRoute(
@@ -69,11 +69,11 @@ export class JourneyRoute {
     const next = approximate ? [] : routeCoordinates(geometry);
     if (!sameRoad(next, this.coordinates)) {
       const drawn = this.#provesRoadBehind() ? retainRoutePresentation(this.road, next, scene.car.pose) : next;
-      this.#presentation = drawn === next || sameRoad(drawn, next) ? null : drawn;
+      this.#presentationRoute = drawn === next || sameRoad(drawn, next) ? null : drawn;
       this.coordinates = next;
-      this.revision++;
+      this.routeRevision++;
     }
-    if (next.length === 0) this.#presentation = null;
+    if (next.length === 0) this.#presentationRoute = null;
     scene.options.onStatus('route', approximate ? NO_ROAD : '');
     scene.updateRoute();
     if (reveal && next.length > 1) scene.revealRoute();
@@ -81,8 +81,8 @@ export class JourneyRoute {
 
   #provesRoadBehind(): boolean {
     const {passenger, car} = this.#scene;
-    const age = performance.now() - car.acceptedAt;
-    return passenger && !this.stale && age >= 0 && age <= FRESH_FIX && this.#scene.isVisible();
+    const age = performance.now() - car.presentationAcceptedAt;
+    return passenger && !this.presentationStale && age >= 0 && age <= FRESH_FIX && this.#scene.isVisible();
   }
 
   // ── Drawing ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -99,8 +99,8 @@ export class JourneyRoute {
       scene.updateMotionRoute();
       return;
     }
-    const pose = this.progressPose();
-    const key = [this.revision, pose?.lat, pose?.lng].join('/');
+    const pose = this.routeProgressPose();
+    const key = [this.routeRevision, pose?.lat, pose?.lng].join('/');
     if (passenger && key === this.#shown) return;
 
     const {completed, remaining} = splitRoute(this.#drawn, pose);
@@ -119,7 +119,7 @@ export class JourneyRoute {
     const {layers, mode} = this.#scene;
     const route = this.#drawn;
     layers.routeMotion?.setRoute(route, mode, () => layers.bridgeRoads?.motionRuns(route));
-    layers.routeMotion?.setPose(this.progressPose());
+    layers.routeMotion?.setPose(this.routeProgressPose());
   }
 
   #updateFlat(): void {
@@ -137,7 +137,7 @@ export class JourneyRoute {
     const {flatMap, look, mode} = this.#scene;
     if (!flatMap) return;
     this.#flat ??= new FlatRoute(flatMap);
-    const split: RouteSplit = splitRoute(this.road, this.progressPose());
+    const split: RouteSplit = splitRoute(this.road, this.routeProgressPose());
     this.#flat.drawPassenger(split, {theme: look.theme, mode, hidden: look.assistanceRouteActive});
   }
 
@@ -157,7 +157,7 @@ export class JourneyRoute {
       return;
     }
     if (!themeOnly) {
-      const {remaining} = splitRoute(this.coordinates, this.progressPose());
+      const {remaining} = splitRoute(this.coordinates, this.routeProgressPose());
       layers.bridgeRoads?.setRoute(remaining, mode);
     }
     for (const [id, paint] of Object.entries(passengerRoutePaint(mode, scene.highQuality(), themeWeight))) {
@@ -176,15 +176,15 @@ export class JourneyRoute {
   }
 
   clearPresentationRoute(): void {
-    if (!this.#presentation) return;
+    if (!this.#presentationRoute) return;
     this.forgetPresentation();
     if (this.#scene.isVisible()) this.#scene.updateRoute();
   }
 
   /** Nobody sees the map: the stretch that was kept behind the car is not worth keeping. */
   forgetPresentation(): void {
-    if (this.#presentation) this.#shown = '';
-    this.#presentation = null;
+    if (this.#presentationRoute) this.#shown = '';
+    this.#presentationRoute = null;
   }
 
   /** The map is about to go. */

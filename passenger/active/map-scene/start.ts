@@ -154,7 +154,7 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
   const canvas = map.getCanvas();
   let carViewChanged = false;
 
-  gestures.attach(map, canvas, {
+  gestures.attachCameraInput(map, canvas, {
     isCurrent,
     afterSettle: () => painted.publish(true),
     onMoveEnd(event) {

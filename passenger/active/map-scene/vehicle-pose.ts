@@ -27,15 +27,15 @@ export class VehicleMotion {
   /** Where its present movement ends. */
   targetPose: VehiclePose | null = null;
   /** Metres per second, of the newest fix. */
-  speed = 0;
+  cameraSpeed = 0;
   /** The handle of the next frame of a movement; 0 at rest. */
   animation = 0;
   /** When the newest fix came (`performance.now()`). */
-  acceptedAt = Number.NEGATIVE_INFINITY;
+  presentationAcceptedAt = Number.NEGATIVE_INFINITY;
   /** The newest fix as it was reported, its time in milliseconds since the epoch. */
-  reported: {lat: number; lng: number; ts: number} | null = null;
+  rawLocation: {lat: number; lng: number; ts: number} | null = null;
   /** Keeps the car's size of a ride in every mode. */
-  stableScale = false;
+  stablePassengerVehicleScale = false;
 
   #lastPaint = 0;
   #lastCut = 0;
@@ -75,7 +75,7 @@ export class VehicleMotion {
   setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null): void {
     const scene = this.#scene;
     const time = fixTime(fix);
-    const last = this.reported?.ts;
+    const last = this.rawLocation?.ts;
     if (scene.destroyed || !validPosition(fix) || !Number.isFinite(time)) return;
     if (!immediate && last !== undefined && time <= last) return;
 
@@ -87,9 +87,9 @@ export class VehicleMotion {
       reducedMotion: reduced(),
     });
     if (!aligns) {
-      this.reported = {lat: fix.lat, lng: fix.lng, ts: time};
-      this.acceptedAt = performance.now();
-      this.speed = Number.isFinite(fix.speed) ? Math.max(0, fix.speed ?? 0) : 0;
+      this.rawLocation = {lat: fix.lat, lng: fix.lng, ts: time};
+      this.presentationAcceptedAt = performance.now();
+      this.cameraSpeed = Number.isFinite(fix.speed) ? Math.max(0, fix.speed ?? 0) : 0;
       if (!interpolate || immediate) scene.route.clearPresentationRoute();
     }
 
@@ -164,7 +164,7 @@ export class VehicleMotion {
 
       const ribbon = layers.routeMotion?.ready() ? layers.routeMotion : null;
       if (last || now - this.#lastPaint >= this.#paintEvery()) {
-        ribbon?.setPose(route.progressPose());
+        ribbon?.setPose(route.routeProgressPose());
         scene.renderPose();
         this.#lastPaint = now;
       }
@@ -217,7 +217,7 @@ export class VehicleMotion {
     if (!map || !loaded) return;
     const began = performance.now();
     this.#wantModel();
-    if (camera.follow && !gestures.origin && began >= camera.transitionUntil) {
+    if (camera.follow && !gestures.gestureOrigin && began >= camera.cameraTransitionUntil) {
       const frame = scene.cameraOptions();
       if (frame) map.jumpTo(frame, passenger ? {passengerFollowFrame: true} : undefined);
     }
@@ -241,7 +241,7 @@ export class VehicleMotion {
     const {marker, plan} = this.#flatCar;
     marker.setLatLng([pose.lat, pose.lng]);
     if (plan) plan.style.rotate = `${Math.round(pose.heading)}deg`;
-    if (camera.follow && !gestures.origin && this.#scene.isVisible()) this.#scene.centerFallback(pose);
+    if (camera.follow && !gestures.gestureOrigin && this.#scene.isVisible()) this.#scene.centerFallback(pose);
   }
 
   /** A marker, the compact car or the detailed one, as view and device allow. */
@@ -308,7 +308,9 @@ export class VehicleMotion {
   }
 
   passengerVehicleScale(): number {
-    return this.stableScale || this.#scene.mode === 'navigation' ? PASSENGER_NAVIGATION_VEHICLE_SCALE : 1.35;
+    return this.stablePassengerVehicleScale || this.#scene.mode === 'navigation'
+      ? PASSENGER_NAVIGATION_VEHICLE_SCALE
+      : 1.35;
   }
 
   /** The pose lifted onto a bridge deck, as every drawn car has it. */
@@ -331,7 +333,7 @@ export class VehicleMotion {
       bearing: heading,
       zoom: quality === 'low' ? 16.4 : 18.15,
       pitch: rendering.displayPitch(),
-      padding: camera.padding ?? (this.#width < 760 ? {...none, top: 110} : {...none, top: 60, left: 240}),
+      padding: camera.cameraPadding ?? (this.#width < 760 ? {...none, top: 110} : {...none, top: 60, left: 240}),
     };
   }
 }

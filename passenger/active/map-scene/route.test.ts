@@ -1,0 +1,130 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
+import type {LatLngPair} from '../types.ts';
+import type {RouteMotionLayer} from './city-parts.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const METRE = 1 / 111_320;
+const at = (metres: number): LatLngPair => [42.14 + metres * METRE, 24.75];
+const ROAD = [at(0), at(200), at(400)];
+
+const drawn = (data: Record<string, GeoJSON.FeatureCollection>, source: string) => {
+  const [feature] = data[source]?.features ?? [];
+  return feature?.geometry.type === 'LineString' ? feature.geometry.coordinates.map(([, lat = 0]) => lat) : [];
+};
+const metres = (latitudes: number[]) => latitudes.map(lat => Math.round((lat - 42.14) / METRE));
+
+test('the same road again stays the same; only an exact one is drawn', async () => {
+  const onStatus = vi.fn();
+  const {scene, map} = await sceneOnFakeMap({onStatus});
+  scene.setRoute(ROAD);
+  const {routeRevision} = scene.route;
+  scene.setRoute(ROAD.map(([lat, lng]) => [lat, lng]));
+  expect(scene.route.routeRevision).toBe(routeRevision);
+  expect(metres(drawn(map.data, 'journey-route'))).toEqual([0, 200, 400]);
+
+  scene.setRoute(ROAD, {approximate: true});
+  expect(onStatus).toHaveBeenLastCalledWith('route', 'Пътният маршрут временно не е достъпен');
+  expect(drawn(map.data, 'journey-route')).toEqual([]);
+  scene.setRoute(ROAD);
+  expect(onStatus).toHaveBeenLastCalledWith('route', '');
+});
+
+test('the car divides the road', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.setRoute(ROAD);
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(50);
+  expect(metres(drawn(map.data, 'journey-completed'))).toEqual([0, 100]);
+  expect(metres(drawn(map.data, 'journey-route'))).toEqual([100, 200, 400]);
+});
+
+test.each([
+  [2000, [56, 130, 400]],
+  [16_000, [130, 400]],
+])('%i ms after a fix, a road that begins ahead of the car is drawn so', async (age, expected) => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.setRoute(ROAD);
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(age);
+  scene.setRoute([at(130), at(400)]);
+  const whole = [...drawn(map.data, 'journey-completed'), ...drawn(map.data, 'journey-route')];
+  expect([...new Set(metres(whole))].filter(place => place !== 100)).toEqual(expected);
+});
+
+function ribbon() {
+  const layer = {
+    ready: () => true,
+    setRoute: vi.fn(),
+    setPose: vi.fn(),
+    endReveal: vi.fn(),
+    reveal: vi.fn((_: Parameters<RouteMotionLayer['reveal']>[0]) => true),
+  };
+  return layer as typeof layer & RouteMotionLayer;
+}
+
+async function revealed(tier: 'high' | 'balanced' | 'low') {
+  page.OstrelUiMotion = {current: () => ({tier, reduced: false}) as never};
+  const made = await sceneOnFakeMap();
+  const layer = ribbon();
+  made.scene.layers.routeMotion = layer;
+  made.scene.setTarget({lat: 42.15, lng: 24.75}, {label: 'Гара'});
+  made.scene.setRoute(ROAD, {reveal: true});
+  const flags = [...document.querySelectorAll<HTMLElement>('.mobility-flag')];
+  delete page.OstrelUiMotion;
+  return {...made, layer, flag: () => flags.at(-1)?.dataset['flag']};
+}
+
+test('the flag waits for its road, also on a map that stops drawing', async () => {
+  const {layer, flag} = await revealed('balanced');
+  expect(layer.reveal).toHaveBeenCalledWith(expect.objectContaining({durationMs: 527, mode: 'draw', comet: true}));
+  expect(flag()).toBe('held');
+  await vi.advanceTimersByTimeAsync(3107);
+  expect(flag()).toBe('held');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(flag()).toBeUndefined();
+
+  const arrived = await revealed('high');
+  arrived.layer.reveal.mock.lastCall?.[0].onEnd?.();
+  expect(arrived.flag()).toBeUndefined();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a weak device fades the road in and lets the flag stand', async () => {
+  const {layer, flag} = await revealed('low');
+  expect(layer.reveal).toHaveBeenCalledWith(expect.objectContaining({durationMs: 150, mode: 'fade', comet: false}));
+  expect(flag()).toBeUndefined();
+});
+
+test('a destination that is taken back ends the wait for it', async () => {
+  const {scene, flag} = await revealed('high');
+  scene.setTarget(null);
+  expect(flag()).toBeUndefined();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  [20, 600],
+  [50, 440],
+])('a framing %i ms after the reveal lasts %i ms', async (after, duration) => {
+  const {scene, map} = await revealed('high');
+  await vi.advanceTimersByTimeAsync(after);
+  scene.fitBounds(ROAD);
+  expect(map.fitBounds).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining({duration}));
+});
+
+test('without the ribbon, or with a single point, nothing is revealed', async () => {
+  const {scene} = await sceneOnFakeMap();
+  scene.setRoute(ROAD);
+  expect(scene.revealRoute()).toBe(false);
+  const layer = ribbon();
+  scene.layers.routeMotion = layer;
+  scene.setRoute([at(0)], {reveal: true});
+  expect(layer.reveal).not.toHaveBeenCalled();
+});

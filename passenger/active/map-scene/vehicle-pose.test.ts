@@ -1,0 +1,166 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {LatLngPair, PoseFix, VehiclePose} from '../types.ts';
+import {FakeMap} from './renderer.fixture.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  document.body.replaceChildren();
+});
+afterEach(() => void vi.useRealTimers());
+
+const METRE = 1 / 111_320; // degrees of latitude
+const START = {lat: 42.14, lng: 24.75};
+const north = (metres: number) => ({...START, lat: START.lat + metres * METRE});
+/** Straight north for 400 m. */
+const STREET: LatLngPair[] = [0, 200, 400].map(metres => [north(metres).lat, START.lng]);
+
+async function car(fixes: PoseFix[] = [], options = {}) {
+  const made = await sceneOnFakeMap({mode: 'navigation', ...options});
+  for (const fix of fixes) made.scene.setPose(fix, true);
+  await vi.advanceTimersByTimeAsync(20);
+  return {...made, car: made.scene.car};
+}
+
+/** How long the car moves after a fix; 0 when it jumps. */
+async function travelMs(moving: {animation: number}): Promise<number> {
+  const began = performance.now();
+  while (moving.animation && performance.now() - began < 10_000) await vi.advanceTimersByTimeAsync(10);
+  return performance.now() - began;
+}
+
+test.each([
+  [100, 350],
+  [4000, 4000],
+  [8000, 5000],
+  [20_000, 0],
+])('a fix %i ms after the last one moves the car over %i ms', async (after, expected) => {
+  const {scene, car: moving} = await car([{...START, ts: 1000}]);
+  scene.setPose({...north(20), ts: 1000 + after});
+  const took = await travelMs(moving);
+  expect(Math.abs(took - expected)).toBeLessThanOrEqual(40);
+  expect(moving.pose).toEqual({...north(20), heading: 0});
+});
+
+test('fixes that are old, unreadable or nowhere change nothing', async () => {
+  const {scene, car: still} = await car([{...START, ts: 5000}]);
+  const useless: PoseFix[] = [
+    {...north(50), ts: 5000},
+    {...north(50), ts: 4000},
+    {...north(50), ts: 'yesterday'},
+    {lat: 91, lng: 24.75, ts: 6000},
+  ];
+  for (const fix of useless) scene.setPose(fix);
+  expect(still.animation).toBe(0);
+  expect(still.pose).toMatchObject(START);
+});
+
+test('the fix that is shown already glides onto a road that came late', async () => {
+  const {scene, car: moving} = await car([{...START, ts: 5000}]);
+  const target: VehiclePose = {...north(10), heading: 5};
+  scene.setPose({...START, ts: 5000}, true, target);
+  expect(await travelMs(moving)).toBeGreaterThan(300);
+  expect(moving.pose).toEqual(target);
+});
+
+test('a running movement towards the very same target keeps its deadline', async () => {
+  const {scene, car: moving} = await car([
+    {...START, ts: 0},
+    {...START, ts: 1000},
+  ]);
+  const target: VehiclePose = {...north(60), heading: 0};
+  scene.setPose({...north(60), ts: 5000}, false, target);
+  await vi.advanceTimersByTimeAsync(3000);
+  scene.setPose({...north(60), ts: 9000}, false, target);
+  expect(await travelMs(moving)).toBeLessThan(1100);
+});
+
+test.each([
+  [20, 0],
+  [40, 40],
+])('a car %i m beside its road is shown %i m beside it', async (beside, shown) => {
+  const {scene, car: moving} = await car();
+  scene.setRoute(STREET);
+  const degrees = (METRE * beside) / Math.cos((START.lat * Math.PI) / 180);
+  scene.setPose({lat: north(100).lat, lng: START.lng + degrees, heading: 12, ts: 1000});
+  await travelMs(moving);
+  const off = ((moving.pose?.lng ?? 0) - START.lng) * 111_320 * Math.cos((START.lat * Math.PI) / 180);
+  expect(off).toBeCloseTo(shown, 1);
+  expect(moving.pose?.heading).toBe(12);
+});
+
+test('a road that is planned anew on the way neither stops the car nor delays it', async () => {
+  const {scene, car: moving} = await car([{...START, ts: 1000}]);
+  scene.setRoute(STREET);
+  scene.setPose({...north(80), ts: 5000});
+  await vi.advanceTimersByTimeAsync(2000);
+  const before = moving.pose?.lat ?? 0;
+  scene.setRoute([...STREET, [north(400).lat, START.lng + 0.01]]);
+  await vi.advanceTimersByTimeAsync(20);
+  const after = moving.pose?.lat ?? 0;
+  expect((after - before) / METRE).toBeGreaterThanOrEqual(0);
+  expect((after - before) / METRE).toBeLessThan(2);
+  expect(Math.abs((await travelMs(moving)) - 1980)).toBeLessThan(60);
+  expect(moving.pose).toMatchObject(north(80));
+});
+
+test('a hidden map takes the newest place and starts no frame', async () => {
+  const {scene, car: moving} = await car([{...START, ts: 1000}]);
+  scene.setCovered(true);
+  scene.setPose({...north(30), ts: 5000});
+  expect(moving).toMatchObject({animation: 0, pose: north(30)});
+});
+
+test('reduced motion makes every fix a jump', async () => {
+  const match = vi.spyOn(window, 'matchMedia').mockReturnValue({matches: true} as MediaQueryList);
+  const {scene, car: moving} = await car([{...START, ts: 1000}]);
+  scene.setPose({...north(30), ts: 5000});
+  expect(await travelMs(moving)).toBeLessThan(40);
+  match.mockRestore();
+});
+
+test('from close by a passenger sees the detailed car, otherwise the compact one or a marker', async () => {
+  const passengerCars = {id: 'cars', type: 'custom', ready: () => true, setFleet() {}} as never;
+  const {scene, map, container, car: shown} = await car([{...START, ts: 1000}]);
+  const drawn = () => {
+    shown.updateVehicleRepresentation();
+    return [container.dataset['vehicleRendering'], document.querySelectorAll('.mobility-taxi-plan').length];
+  };
+  expect(drawn()).toEqual(['sprite', 1]);
+  scene.layers.passengerCars = passengerCars;
+  expect(drawn()).toEqual(['compact-3d', 0]);
+  scene.model.ready = true;
+  map.zoom = 15.9;
+  expect(drawn()[0]).toBe('compact-3d');
+  map.zoom = 16;
+  expect(drawn()[0]).toBe('3d');
+  scene.rendering.displayMode = '2d';
+  expect(drawn()).toEqual(['sprite', 1]);
+});
+
+test('a map without the detailed car never asks for it', async () => {
+  const {scene} = await car([{...START, ts: 1000}]);
+  const apply = vi.spyOn(scene.rendering, 'applyQuality');
+  scene.renderPose();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(apply).not.toHaveBeenCalled();
+});
+
+test.each([
+  [759, {top: 110, left: 0}],
+  [760, {top: 60, left: 240}],
+])('on %i px the follow camera leaves room for the page', async (width, room) => {
+  const {scene, container} = await car([{...START, heading: 30, ts: 1000}]);
+  Object.defineProperty(container, 'clientWidth', {value: width});
+  scene.car.addTo(new FakeMap() as never);
+  expect(scene.cameraOptions()).toEqual({
+    center: [START.lng, START.lat],
+    bearing: 30,
+    zoom: 18.15,
+    pitch: 56,
+    padding: {right: 0, bottom: 0, ...room},
+  });
+});

@@ -36,10 +36,13 @@ export function bookingSuggestion(point: BookingPoint, index: number, purpose: R
 function secondLine(point: BookingPoint, access: DropoffAccess | null): string {
   // The word stands in a node of its own, where the page's translator finds it.
   if (access) return `<small><span>Слизане</span> · ${esc(access.label)}</small>`;
-  const name = point.name?.trim();
-  if (!name) return '';
-  const address = point.address.startsWith(`${name}, `) ? point.address.slice(name.length + 2).trim() : point.address;
-  return address && address !== name ? `<small>${esc(address)}</small>` : '';
+  return addressBelow(point.name?.trim() || point.address, point.address);
+}
+
+/** The second line of a place: its address, without the name that already stands above it. */
+export function addressBelow(name: string, address: string): string {
+  const rest = address.startsWith(`${name}, `) ? address.slice(name.length + 2).trim() : address;
+  return rest && rest !== name ? `<small>${esc(rest)}</small>` : '';
 }
 
 function confirmationHint(point: BookingPoint, {field, saving}: RowPurpose): string {

@@ -1,6 +1,7 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {Account, BookingPoint, RideRecord, SavedPlace} from '../../shared/records.ts';
 import {openProfile} from './account.ts';
+import {addressBelow} from './address-rows.ts';
 import {element, isVisible, messageOf, toast} from './library.ts';
 import {metresApart} from './local-metres.ts';
 import {motion} from './neighbours.ts';
@@ -41,7 +42,9 @@ export async function loadRecents(): Promise<void> {
     homeRecentsLoaded = false;
     const line = document.createElement('p');
     line.textContent = `Последните адреси не се заредиха: ${messageOf(failure)}`;
-    element('recent-list').replaceChildren(line);
+    const list = element('recent-list');
+    list.replaceChildren(line);
+    painted.delete(list);
   }
 }
 
@@ -80,9 +83,8 @@ export function recentAddressGroup(points: BookingPoint[], search = false): stri
 export function recentAddressButton(point: BookingPoint, index: number, search = false): string {
   const saved = booking.savedPlaces.find(({address}) => address === point.address);
   const label = saved?.label || point.name?.trim() || point.address;
-  const second = label === point.address ? '' : `<small>${esc(point.address)}</small>`;
   return `<button class="row${search ? ' address-result' : ''}" type="button" data-index="${index}" data-haptic title="${esc(point.address)}">
-    ${icon(symbol(saved))}<span><b>${esc(label)}</b>${second}</span>${icon('chevron-right')}</button>`;
+    ${icon(symbol(saved))}<span><b>${esc(label)}</b>${addressBelow(label, point.address)}</span>${icon('chevron-right')}</button>`;
 }
 
 function symbol(saved: SavedPlace | undefined): string {
@@ -96,7 +98,9 @@ export async function loadSavedPlaces(): Promise<void> {
   const current = passengerSession();
   const revision = ++savedPlacesRevision;
   const account = await shell.api.get<Account>('/api/me').catch(() => null);
-  if (account && current() && revision === savedPlacesRevision) rememberSavedPlaces(account.favorites);
+  if (!current() || revision !== savedPlacesRevision) return;
+  if (account) rememberSavedPlaces(account.favorites);
+  else element('home-saved-places').removeAttribute('data-awaited');
 }
 
 /** Takes a list that the server has just sent, for every screen that shows it. */
@@ -206,6 +210,17 @@ function choose(event: Event): void {
   if (!button || !point || booking.passengerOrderPending) return;
   booking.dropoff = {...point};
   advance();
+  const waits = booking.pickupLocationOperation?.destination?.point === booking.dropoff;
+  showWaiting(waits ? button : null);
+}
+
+let waitingPlace: HTMLElement | null = null;
+
+/** The place that was chosen while the pickup is still looked for: the booking goes on by itself. */
+function showWaiting(place: HTMLElement | null): void {
+  if (waitingPlace) waitingPlace.ariaPressed = null;
+  waitingPlace = place;
+  if (place) place.ariaPressed = 'true';
 }
 
 export function bindHomePlaces(): void {
@@ -213,6 +228,7 @@ export function bindHomePlaces(): void {
   element('recent-list').addEventListener('click', choose);
   element('home-saved-places').addEventListener('click', choose);
   document.addEventListener('screenchange', event => {
+    showWaiting(null);
     // Only the search and the pin set a place; whatever is chosen after any other screen is a booking again.
     if (event instanceof CustomEvent && !['s-dest', 's-pin'].includes(event.detail)) booking.favoriteTarget = null;
   });

@@ -140,6 +140,26 @@ test('a tap on a place makes a copy of it the destination and goes on', async ()
   expect(booking.dropoff).toBeNull();
 });
 
+test('a place that waits for the pickup stays marked until the booking goes on', async () => {
+  const places = loadSavedPlaces();
+  await page.request('/api/me').answer({favorites: [home, work]});
+  await places;
+  vi.mocked(search.advance).mockRestore();
+  booking.pickupLocationOperation = {
+    initial: true,
+    acceptsScreen: () => true,
+    controller: new AbortController(),
+    setLoading() {},
+  };
+  const [first, second] = document.querySelectorAll<HTMLElement>('#home-saved-places button');
+  const marked = () => [first?.ariaPressed, second?.ariaPressed];
+  first?.click();
+  second?.click();
+  expect(marked()).toEqual([null, 'true']);
+  page.show('s-options');
+  expect(marked()).toEqual([null, null]);
+});
+
 test('text from elsewhere stays text', async () => {
   const hostile = '<img src=x onerror=alert(1)>"><b>';
   const places = loadSavedPlaces();
@@ -156,6 +176,18 @@ test('text from elsewhere stays text', async () => {
   await page.request('/api/rides').refuse(new Error(hostile));
   await failing;
   expect(text('recent-list')).toBe(`Последните адреси не се заредиха: ${hostile}`);
+});
+
+test('recent addresses that failed to load once are back with the next answer', async () => {
+  const rides = [ride(point('Мол, бул. „Руски“ 54', {name: 'Мол'}))];
+  for (const outcome of ['answer', 'refuse', 'answer'] as const) {
+    const loading = loadRecents();
+    const request = page.request('/api/rides');
+    await (outcome === 'answer' ? request.answer(rides) : request.refuse());
+    await loading;
+  }
+  const lines = [...document.querySelectorAll('#recent-list .row > span > *')].map(line => line.textContent);
+  expect(lines).toEqual(['Мол', 'бул. „Руски“ 54']);
 });
 
 test('a saved address replaces its kind and keeps the others', async () => {

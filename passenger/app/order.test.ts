@@ -93,6 +93,10 @@ test('the employer’s voucher and department go along, and the voucher pays onc
 
 test('a planned ride waits on home, and the booking starts anew', async () => {
   const opened = await ready();
+  let locked = true;
+  vi.mocked(goHome).mockImplementation(async () => {
+    locked = booking.passengerOrderPending;
+  });
   booking.scheduleEnabled = true;
   (document.getElementById('inp-when') as HTMLInputElement).value = '2099-06-01T07:30';
   void gotoOptions();
@@ -103,6 +107,7 @@ test('a planned ride waits on home, and the booking starts anew', async () => {
   expect(shell.scheduledRides.get('r1')).toBe(RIDE);
   expect(resetOrderState).toHaveBeenCalledExactlyOnceWith(false);
   expect(goHome).toHaveBeenCalledOnce();
+  expect(locked).toBe(false); // home looks for the next pickup
   expect(renderRide).not.toHaveBeenCalled();
 });
 

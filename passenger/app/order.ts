@@ -67,13 +67,17 @@ async function placeOrder(): Promise<void> {
 
   booking.passengerOrderPending = true;
   refreshPassengerOrderButton();
+  const answer = shell.api
+    .post<RideRecord>('/api/rides', {...body, client_request_id: clientRequestId(body)})
+    .finally(() => {
+      booking.passengerOrderPending = false; // what follows may begin the next booking
+    });
   try {
-    const ride = await shell.api.post<RideRecord>('/api/rides', {...body, client_request_id: clientRequestId(body)});
+    const ride = await answer;
     if (ride && sameBoot()) ordered(ride, current());
   } catch (failure) {
     if (current()) refused(failure);
   } finally {
-    booking.passengerOrderPending = false;
     refreshPassengerOrderButton();
   }
 }

@@ -2,7 +2,13 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import * as home from './home.ts';
 import {neighbours} from './neighbours.ts';
-import {locatePassengerPickup, requestInitialPickup, resumeHomePickup, stopPassengerLocate} from './pickup.ts';
+import {
+  locatePassengerPickup,
+  pausePassengerLocate,
+  requestInitialPickup,
+  resumeHomePickup,
+  stopPassengerLocate,
+} from './pickup.ts';
 import {acquireAutomaticPickupFix} from './pickup-fix.ts';
 import {improveAutomaticPickupLabel, pickupAddressAtFix, refinePickupLabelFromGps} from './pickup-label.ts';
 import * as pin from './pin.ts';
@@ -247,6 +253,20 @@ test('a destination chosen before the pickup was found goes on by itself, unless
     expect(search.advance).toHaveBeenCalledTimes(1);
     page.show('s-home');
   }
+});
+
+test('a destination that waits for the pickup still does after the page was away', () => {
+  requestInitialPickup();
+  page.show('s-dest');
+  booking.dropoff = chosen;
+  const destination = {point: chosen, search: search.currentSearchGeneration(), screen: 's-dest'} as const;
+  Object.assign(booking.pickupLocationOperation ?? {}, {destination});
+  pausePassengerLocate();
+  pausePassengerLocate(); // the phone's shell says it too
+  expect(booking.pickupLocationOperation).toBeNull();
+  resumeHomePickup();
+  expect(booking.pickupLocationOperation).toMatchObject({initial: true});
+  expect(search.advance).toHaveBeenCalledOnce();
 });
 
 test('an automatic pickup is found anew after a minute away, a chosen one is not', async () => {

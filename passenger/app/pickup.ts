@@ -44,8 +44,24 @@ export function requestInitialPickup(): void {
   void locatePassengerPickup(false, true);
 }
 
+/** The destination that was waiting for an automatic pickup when the page went away. */
+let interrupted: LocateOperation['destination'];
+
+const stillWaits = (destination: LocateOperation['destination']) =>
+  destination !== undefined &&
+  booking.dropoff === destination.point &&
+  destination.search === currentSearchGeneration() &&
+  isVisible(destination.screen);
+
 /** Looks again after the page was away. */
 export function resumeHomePickup(): void {
+  const waiting = interrupted;
+  interrupted = undefined;
+  if (stillWaits(waiting) && passengerSessionCurrent()) {
+    requestInitialPickup();
+    advance();
+    return;
+  }
   const free = !booking.pickupLocationOperation && !shell.currentRide && !booking.dropoff;
   if (!shell.passengerBootReady || !isVisible('s-home') || !free) return;
 
@@ -71,7 +87,11 @@ export function stopPassengerLocate(): void {
 
 /** The page was hidden or paused: a running request ends and an automatic one may start again later. */
 export function pausePassengerLocate(): void {
-  if (booking.pickupLocationOperation?.initial) booking.initialPickupRequested = false;
+  const operation = booking.pickupLocationOperation;
+  if (operation?.initial) {
+    booking.initialPickupRequested = false;
+    interrupted = operation.destination;
+  }
   stopPassengerLocate();
 }
 
@@ -177,14 +197,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
     if (booking.pickupLocationOperation === operation) {
       booking.pickupLocationOperation = null;
       operation.setLoading(false);
-      const waiting = operation.destination;
-      const goesOn =
-        waiting &&
-        booking.dropoff === waiting.point &&
-        waiting.search === currentSearchGeneration() &&
-        isVisible(waiting.screen) &&
-        session();
-      if (goesOn) advance();
+      if (stillWaits(operation.destination) && session()) advance();
     }
   }
 }

@@ -347,11 +347,9 @@ function keyInList(event: KeyboardEvent): void {
   else rows[event.key === 'ArrowDown' ? at + 1 : at - 1]?.focus();
 }
 
-/** Results and recent addresses, as far as their group is open. */
+/** Results and recent addresses, as far as they are in sight. */
 function reachableRows(): HTMLElement[] {
-  return [...list().querySelectorAll<HTMLElement>('.address-result')].filter(
-    row => !row.closest('details:not([open])'),
-  );
+  return [...list().querySelectorAll<HTMLElement>('.address-result')].filter(row => row.checkVisibility());
 }
 
 function goBack(): void {

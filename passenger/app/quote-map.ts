@@ -29,19 +29,25 @@ export function renderBookingPoints(map: MobilitySceneProxy): void {
   ]);
 }
 
-/** What the sheet covers of the map, with some air. It stands at the foot of the window or as a card at its left. */
+const LABEL = 36; // px that a place's name stands above it
+
+/**
+ * What sheet and buttons cover of the map, with some air. The sheet stands at the foot of the window or as a card at
+ * its left.
+ */
 export function bookingMapPadding(): Insets {
   const {left, right, top, width, height} = element('options-sheet').getBoundingClientRect();
   const windowWidth = window.innerWidth;
   const windowHeight = window.innerHeight || document.documentElement.clientHeight || 720;
+  const buttons = element('btn-quote-center').getBoundingClientRect().bottom + LABEL;
 
   const card = width > 0 ? width < windowWidth * 0.83 && left < windowWidth - right : windowWidth > 600;
   if (card) {
     const covered = Math.ceil(width > 0 ? right : windowWidth * 0.52) + 16;
-    return {top: 60, bottom: 22, right: 27, left: Math.min(covered, windowWidth - 88)};
+    return {top: Math.max(60, buttons), bottom: 22, right: 27, left: Math.min(covered, windowWidth - 88)};
   }
   const covered = Math.ceil(height > 0 ? Math.max(height, windowHeight - top) : windowHeight * 0.43) + 18;
-  return {top: 74, left: 24, right: 24, bottom: Math.min(covered, windowHeight - 140)};
+  return {top: Math.max(74, buttons), left: 24, right: 24, bottom: Math.min(covered, windowHeight - 140)};
 }
 
 /** Frames the whole trip; without a duration the map takes its own time. */

@@ -125,6 +125,19 @@ test('one estimate is in flight: the same one is not asked for twice, another on
   expect(estimates(opened).map(({signal}) => signal?.aborted)).toEqual([true, false]);
 });
 
+test('a place that is entered from another street is still called by its name', () => {
+  openBooking();
+  const caption = () => document.querySelector('#btn-quote-dropoff small')?.textContent;
+  for (const [name, shown] of [
+    ['Централна гара', 'Дестинация · Централна гара'],
+    ['Мол', 'Дестинация'],
+  ]) {
+    booking.dropoff = {...MALL, name};
+    void gotoOptions();
+    expect(caption()).toBe(shown);
+  }
+});
+
 test('a better name for the pickup leaves the price, any other change takes the order button away', async () => {
   await quoted();
   if (booking.pickup) booking.pickup.address = 'Близо до ул. „Железарска“';

@@ -25,6 +25,8 @@ const REVISION = readdirSync(import.meta.dirname)
   .reduce((hash, name) => hash.update(readFileSync(join(import.meta.dirname, name))), createHash('sha256'))
   .digest('hex')
   .slice(0, 16);
+/** Metres from the pavement to the back of a house: whoever waits in it steps out of the door to the car. */
+const HOUSE = 14;
 const DRAWN = '2026-01-05T06:00:00Z';
 const CREDIT =
   '<a href="https://www.openstreetmap.org/copyright" target="_blank" rel="noreferrer">© OpenStreetMap contributors</a>';
@@ -134,7 +136,7 @@ export function createCity(): City {
   function roadAccess(pickup: Point): RoadAccess {
     const foothold = roads.nearest(spotOf(pickup), 400);
     if (!foothold) return {road_access: 'unavailable', road_observation: null};
-    const offset = roads.beside(foothold);
+    const offset = Math.max(0, roads.beside(foothold) - HOUSE);
     const observation = roads.roadPoint(foothold, offset);
     return offset <= 2
       ? {road_access: 'at_meeting', road_observation: observation}

@@ -4,13 +4,13 @@ import {expect, test} from './service.ts';
 
 const CORPORATE = '+359888000002';
 
-/** A car can stop right here. */
-const ON_STREET = {latitude: 42.14354, longitude: 24.74965};
+/** At home, in a house on a street: a car can stop right here. */
+const IN_HOUSE = {latitude: 42.1437, longitude: 24.7496};
 const EAST_OF_HOTEL = {latitude: 42.141756, longitude: 24.758613};
-const IN_COURTYARD = {latitude: 42.1437, longitude: 24.7496};
+const IN_PARK = {latitude: 42.1402, longitude: 24.7462};
 
 /** Home, with the pickup found where the passenger stands. */
-async function openHome(page: Page, context: BrowserContext, place = ON_STREET) {
+async function openHome(page: Page, context: BrowserContext, place = IN_HOUSE) {
   await context.grantPermissions(['geolocation']);
   await context.setGeolocation({...place, accuracy: 8});
   await page.goto('/');
@@ -71,7 +71,7 @@ test('a ride for tomorrow 7:30 with a stop, a note, a voucher and a department w
 }) => {
   test.slow();
   await signIn(page, CORPORATE);
-  await openHome(page, context, IN_COURTYARD);
+  await openHome(page, context, IN_PARK);
   await page.getByRole('button', {name: 'Избери дестинация'}).click();
   await find(page, 'Централна гара');
   await page.getByRole('button', {name: 'Вземи ме оттук'}).click();

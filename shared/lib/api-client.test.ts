@@ -118,10 +118,12 @@ test('a second refusal after the refresh is the answer, and the session stays', 
   expect(api.accessToken).toBe('access-2');
 });
 
-test.each([
+const CHANGES = [
   {change: 'a sign-out', act: (api: ReturnType<typeof createApi>) => api.clearSession()},
   {change: 'a new sign-in of the same user', act: (api: ReturnType<typeof createApi>) => api.saveSession(GRANT)},
-])('no answer is handed out across $change in another tab', async ({act}) => {
+];
+
+test.each(CHANGES)('no answer is handed out across $change in another tab', async ({act}) => {
   const {device, api} = signedIn();
   const other = createApi('passenger', device.tab());
   device.answer = () => {
@@ -129,6 +131,46 @@ test.each([
     return json({ride: 'r1'});
   };
   await expect(api.get('/api/rides/active')).rejects.toThrow(CHANGED);
+
+  api.saveSession(GRANT);
+  const whenRead = {highWaterMark: 0}; // the answer's head has arrived by then
+  const body = new ReadableStream<Uint8Array>(
+    {
+      pull(stream) {
+        act(other);
+        stream.enqueue(new TextEncoder().encode('{"ride":"r1"}'));
+        stream.close();
+      },
+    },
+    whenRead,
+  );
+  device.answer = () => new Response(body);
+  await expect(api.get('/api/rides/active')).rejects.toThrow(CHANGED);
+});
+
+test.each(CHANGES)('a refresh that $change overtakes leaves the newer state alone', async ({act}) => {
+  const {device, api} = signedIn();
+  const other = createApi('passenger', device.tab());
+  device.answer = () => {
+    act(other);
+    return json({access_token: 'stale', refresh_token: 'stale', user: MARIA});
+  };
+  expect(await api.tryRefresh()).toBe(false);
+  expect(api.accessToken).toBe(other.accessToken);
+  expect(api.accessToken).not.toBe('stale');
+});
+
+test('a tab that waited for its turn spends no token of a session that has ended meanwhile', async () => {
+  const {device, api} = signedIn();
+  const other = createApi('passenger', device.tab());
+  device.answer = async () => {
+    other.clearSession();
+    return json({}, 401);
+  };
+  const outcomes = Promise.all([other.tryRefresh(), api.tryRefresh()]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await outcomes).toEqual([false, false]);
+  expect(device.refreshes()).toHaveLength(1);
 });
 
 test('an answer that breaks off is a lost connection, one that is empty is null', async () => {
@@ -222,6 +264,8 @@ test('a driver page covers itself once when another tab signs out, not when it r
   other.saveSession({access_token: 'access-2', refresh_token: 'refresh-2'}, {refresh: true});
   expect(api.onLogout).not.toHaveBeenCalled();
 
+  device.wipe();
+  expect(api.onLogout).toHaveBeenCalledTimes(1);
   other.clearSession();
   expect(api.onLogout).toHaveBeenCalledTimes(1);
   expect([dialog.open, document.body.hidden, document.body.inert]).toEqual([false, true, true]);

@@ -6,14 +6,14 @@ import {installAppBack} from './back.ts';
 const clicked: string[] = [];
 
 /** The page with these parts, every element displayed. */
-function stage(markup: string, {path = '/', userAgent = 'Browser'} = {}) {
+function stage(markup: string, {path = '/', userAgent = 'Browser', state = null as unknown} = {}) {
   document.body.innerHTML = markup;
   clicked.length = 0;
   for (const element of document.querySelectorAll<HTMLElement>('[id]')) {
     element.getClientRects = () => [{}] as unknown as DOMRectList;
     element.addEventListener('click', event => event.target === element && clicked.push(element.id));
   }
-  const entries: unknown[] = [null];
+  const entries: unknown[] = [state];
   const history = {
     get state() {
       return entries.at(-1);
@@ -31,13 +31,18 @@ function stage(markup: string, {path = '/', userAgent = 'Browser'} = {}) {
   });
   let press = (_event: {isTrusted: boolean; target: Element | null}) => {};
   installAppBack(view as unknown as Window, root);
+  const arrive = () => view.dispatchEvent(Object.assign(new Event('popstate'), {state: entries.at(-1) ?? null}));
   return {
     history,
     entries,
     tap: (target: Element | null = document.body) => press({isTrusted: true, target}),
     browserBack() {
       entries.pop();
-      view.dispatchEvent(Object.assign(new Event('popstate'), {state: entries.at(-1) ?? null}));
+      arrive();
+    },
+    forward(state: unknown) {
+      entries.push(state);
+      arrive();
     },
   };
 }
@@ -57,6 +62,12 @@ test.each([
   [screen('s-active', 'boarding-map'), true, ['boarding-map']],
   [screen('s-home', 'btn-where'), false, []],
   ['<button id="register-back"></button>', true, ['register-back']],
+  [
+    '<p id="operation-panel" data-sheet-state="expanded"></p><i id="driver-sheet-grip"></i>',
+    true,
+    ['driver-sheet-grip'],
+  ],
+  ['<p id="operation-panel" data-sheet-state="medium"></p><i id="driver-sheet-grip"></i>', false, []],
 ])('%s: Back answers %s', (markup, handled, clicks) => {
   stage(markup);
   expect(page.OstrelAppBack?.()).toBe(handled);
@@ -77,6 +88,23 @@ test('an open dialog takes the Back, also when it refuses to close', () => {
   expect(clicked).toEqual([]);
 });
 
+test('the dialog in use comes first, by its own way back if it has one', () => {
+  stage('<dialog id="list"><button id="support-back"></button></dialog><dialog id="hint"></dialog>');
+  const [list, hint] = document.querySelectorAll('dialog');
+  list?.show();
+  hint?.show();
+  list?.querySelector('button')?.focus();
+  expect(page.OstrelAppBack?.()).toBe(true);
+  expect([clicked, list?.open, hint?.open]).toEqual([['support-back'], true, true]);
+});
+
+test('a dialog that the account opened leads back to its place there', () => {
+  stage('<button id="account-toggle"></button><button id="mi-fares"></button><dialog data-return-account="mi-fares">');
+  document.querySelector('dialog')?.showModal();
+  expect(page.OstrelAppBack?.()).toBe(true);
+  expect([clicked, document.activeElement?.id]).toEqual([['account-toggle'], 'mi-fares']);
+});
+
 test('the browser keeps one extra entry however many steps are undone, and leaves when none is left', () => {
   const {tap, browserBack, entries, history} = stage(screen('s-pin', 'btn-pin-back'));
   tap();
@@ -90,6 +118,16 @@ test('the browser keeps one extra entry however many steps are undone, and leave
   browserBack();
   expect(entries).toHaveLength(1);
   expect(history.back).toHaveBeenCalledOnce();
+});
+
+test('a reload on the extra entry, or the way forward to it, needs no other one', () => {
+  const {tap, browserBack, entries, forward} = stage(screen('s-home', 'btn-where'), {state: {ostrelTaxiBack: '/'}});
+  tap();
+  expect(entries).toHaveLength(1);
+  browserBack();
+  forward({ostrelTaxiBack: '/'});
+  tap();
+  expect(entries).toHaveLength(1);
 });
 
 test('a link arms nothing, nor does the Android shell, and other pages have no handler', () => {

@@ -38,6 +38,14 @@ export function createDevice({locks = true, role = 'passenger', lag = 0}: Device
     store(item: string, value: string) {
       for (const view of [written, ...tabs.map(({view}) => view)]) view.set(`kx_${role}_${item}`, value);
     },
+    /** Somebody clears the site's data; the notice of it names no key. */
+    wipe() {
+      written.clear();
+      for (const {view} of tabs) view.clear();
+      for (const {notices, storage} of tabs) {
+        notices.dispatchEvent(Object.assign(new Event('storage'), {key: null, storageArea: storage}));
+      }
+    },
     tab,
   };
 

@@ -46,6 +46,7 @@ function connected({handler = vi.fn()} = {}) {
   device.answer = () => json({access_token: 'access-2', refresh_token: 'refresh-2'});
 
   const sockets: FakeSocket[] = [];
+  const network = {online: true};
   const surroundings = {window: new EventTarget(), document: Object.assign(new EventTarget(), {hidden: false})};
   const platform: SocketPlatform = {
     ...surroundings,
@@ -54,14 +55,14 @@ function connected({handler = vi.fn()} = {}) {
       sockets.push(socket);
       return socket as unknown as WebSocket;
     },
-    online: () => true,
+    online: () => network.online,
   };
   const states: boolean[] = [];
   const live = createWs(api, handler, state => states.push(state), platform);
   live.connect();
 
   const newest = () => sockets.at(-1) ?? new FakeSocket('none');
-  return {device, api, live, sockets, newest, states, handler, ...surroundings};
+  return {device, api, live, sockets, newest, states, handler, network, ...surroundings};
 }
 
 /** How long the client waits until it opens the next socket, in whole seconds. */
@@ -131,6 +132,31 @@ test.each([
   expect(api.onLogout).toHaveBeenCalledTimes(ended ? 1 : 0);
 });
 
+test('a token that another tab has renewed is taken over, not renewed again', async () => {
+  const {device, sockets, newest} = connected();
+  device.store('access', 'access-7');
+  newest().drop(4001);
+  await nextSocketAfter(sockets);
+  expect([device.refreshes().length, newest().token]).toEqual([0, 'access-7']);
+});
+
+test('a line that the page closes during a refresh stays closed', async () => {
+  const {device, live, sockets, newest} = connected();
+  device.answer = () => {
+    live.close();
+    return json({access_token: 'access-2', refresh_token: 'refresh-2'});
+  };
+  newest().drop(4001);
+  expect(await nextSocketAfter(sockets)).toBeNull();
+});
+
+test('a socket that reports an error is replaced', async () => {
+  const {sockets, newest} = connected();
+  newest().open();
+  newest().onerror?.();
+  expect(await nextSocketAfter(sockets)).toBe(2);
+});
+
 test('every connection follows the rides again, in their order', async () => {
   const {live, sockets, newest} = connected();
   live.subscribeRide('r1');
@@ -188,28 +214,37 @@ test('neither a garbled frame nor a failing handler costs the connection', () =>
   expect(JSON.stringify(warn.mock.calls)).not.toContain('access-1');
 });
 
-test.each(['message', 'close', 'wake-up'])('a new sign-in in another tab closes the line at its next %s', async how => {
-  const {device, sockets, newest, window, handler} = connected();
-  newest().open();
-  const other = createApi('passenger', device.tab());
-  other.saveSession({access_token: 'access-9', refresh_token: 'refresh-9', user: PETAR});
+test.each(['opening', 'message', 'close', 'wake-up'])(
+  'a new sign-in in another tab closes the line at its next %s',
+  async how => {
+    const {device, sockets, newest, window, handler, states} = connected();
+    if (how !== 'opening') newest().open();
+    states.length = 0;
+    const other = createApi('passenger', device.tab());
+    other.saveSession({access_token: 'access-9', refresh_token: 'refresh-9', user: PETAR});
 
-  if (how === 'message') newest().deliver({type: 'chat_message'});
-  if (how === 'close') newest().drop();
-  if (how === 'wake-up') window.dispatchEvent(new Event('online'));
-  expect(await nextSocketAfter(sockets)).toBeNull();
-  expect(newest().readyState).toBe(3);
-  expect(handler).not.toHaveBeenCalled();
-  expect(other.accessToken).toBe('access-9');
-});
+    if (how === 'opening') newest().open();
+    if (how === 'message') newest().deliver({type: 'chat_message'});
+    if (how === 'close') newest().drop();
+    if (how === 'wake-up') window.dispatchEvent(new Event('online'));
+    expect(await nextSocketAfter(sockets)).toBeNull();
+    expect(newest().readyState).toBe(3);
+    expect(handler).not.toHaveBeenCalled();
+    expect(states).not.toContain(true);
+    expect(other.accessToken).toBe('access-9');
+  },
+);
 
 test('a wake-up cuts the wait short, replaces a hanging handshake and reports an open line again', async () => {
-  const {sockets, newest, states, document, window} = connected();
+  const {sockets, newest, states, document, window, network} = connected();
   newest().drop();
   document.hidden = true;
   document.dispatchEvent(new Event('visibilitychange'));
-  expect(sockets).toHaveLength(1);
   document.hidden = false;
+  network.online = false;
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(sockets).toHaveLength(1);
+  network.online = true;
   document.dispatchEvent(new Event('visibilitychange'));
   expect(sockets).toHaveLength(2);
 

@@ -7,7 +7,9 @@ import type {Motion} from './ui-motion/contract.ts';
 
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   delete page.OstrelMotion;
+  document.body.className = '';
   document.body.replaceChildren();
 });
 
@@ -50,6 +52,19 @@ test('a toast shows its message as text and leaves after its time', async () => 
   await vi.advanceTimersByTimeAsync(3800);
   expect([first?.isConnected, second?.isConnected]).toEqual([false, true]);
 });
+
+test.each(['reduced motion', 'a page out of sight', 'a driver’s page that has not started'])(
+  'with %s a toast goes without an exit',
+  async why => {
+    const exit = vi.fn(() => new Promise<void>(() => {}));
+    page.OstrelMotion = {reduced: () => why === 'reduced motion', exit} as unknown as Motion;
+    vi.spyOn(document, 'hidden', 'get').mockReturnValue(why === 'a page out of sight');
+    document.body.className = why.startsWith('a driver') ? 'driver-app' : '';
+    toast('Готово', '', 0);
+    await vi.waitFor(() => expect(document.querySelector('.toast')).toBeNull());
+    expect(exit).not.toHaveBeenCalled();
+  },
+);
 
 test('the toasts below a leaving one slide up by the gap that it leaves', async () => {
   vi.useFakeTimers();

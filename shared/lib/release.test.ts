@@ -149,16 +149,47 @@ test.each([
   expect(enter).toHaveBeenCalledTimes(1);
 });
 
-test('a hidden page asks nothing until it is seen again', async () => {
+test.each([
+  ['window', 'focus'],
+  ['window', 'online'],
+  ['window', 'pageshow'],
+  ['window', 'ostrel-native-resume'],
+  ['document', 'visibilitychange'],
+] as const)('a release that had to wait is looked at again when the %s says %s', async (where, event) => {
+  let busy = true;
+  await watching(() => busy);
+  busy = false;
+  (where === 'window' ? window : document).dispatchEvent(new Event(event));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(enter).toHaveBeenCalledTimes(1);
+});
+
+test.each(['pagehide', 'offline', 'visibilitychange'])('%s takes back a question that is on its way', async event => {
+  let answer = (_response: Response) => {};
+  server.mockImplementationOnce(() => new Promise(resolve => (answer = resolve)));
+  await watching();
+  hidden = event === 'visibilitychange';
+  (hidden ? document : window).dispatchEvent(new Event(event));
+  hidden = false;
+  answer(Response.json({version: NEW}));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(enter).not.toHaveBeenCalled();
+});
+
+test.each(['hidden', 'offline'])('a page that is %s asks nothing until that has passed', async how => {
   newest = OLD;
   await watching();
-  hidden = true;
-  document.dispatchEvent(new Event('visibilitychange'));
+  const away = (value: boolean) => {
+    if (how === 'hidden') hidden = value;
+    else vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(!value);
+    const [target, event] = how === 'hidden' ? [document, 'visibilitychange'] : [window, value ? 'offline' : 'online'];
+    target.dispatchEvent(new Event(event));
+  };
+  away(true);
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(server).toHaveBeenCalledTimes(1);
 
-  hidden = false;
-  document.dispatchEvent(new Event('visibilitychange'));
+  away(false);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(server).toHaveBeenCalledTimes(3);
 });

@@ -2,7 +2,7 @@
 import {afterEach, expect, test, vi} from 'vitest';
 import {page} from '../../page-scope.ts';
 import type {HapticKind} from './contract.ts';
-import {createHaptics, createTimedHaptic, type HapticsBridge} from './haptics.ts';
+import {appleSwitchTick, createHaptics, createTimedHaptic, type HapticsBridge} from './haptics.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -68,6 +68,19 @@ test('without vibration only presses tick', () => {
   const {at, apple} = device({vibrates: false});
   expect([at(0, 'confirm'), at(300, 'settle')]).toEqual([true, false]);
   expect(apple).toHaveBeenCalledOnce();
+});
+
+test('the switch that ticks is heard by nobody on the page, and never takes the focus from a field', () => {
+  Object.defineProperty(HTMLInputElement.prototype, 'switch', {configurable: true, value: false});
+  const heard = vi.fn();
+  for (const type of ['click', 'change', 'input']) document.addEventListener(type, heard);
+  expect([appleSwitchTick(), appleSwitchTick()]).toEqual([true, true]);
+  expect(document.querySelectorAll('input[switch]')).toHaveLength(1);
+  expect(heard).not.toHaveBeenCalled();
+
+  document.body.appendChild(document.createElement('input')).focus();
+  expect(appleSwitchTick()).toBe(false);
+  Reflect.deleteProperty(HTMLInputElement.prototype, 'switch');
 });
 
 test('a beat plays when its motion lands, unless that motion was given up', () => {

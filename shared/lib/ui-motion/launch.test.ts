@@ -40,13 +40,22 @@ test('the cover goes by itself when no end of the fade is reported', () => {
   expect(element.hidden).toBe(true);
 });
 
-test('the cover stays until the first screen is shown, and needs no fade when it has hardly been seen', () => {
-  const early = cover('screen');
+test('the cover stays until the first screen is shown', () => {
+  const element = cover('screen');
   finishAppLaunch(document);
-  expect([early.hidden, early.hasAttribute('data-ready')]).toEqual([false, false]);
+  expect([element.hidden, element.hasAttribute('data-ready')]).toEqual([false, false]);
+});
 
-  vi.mocked(performance.now).mockReturnValue(139);
-  const quick = cover();
+test.each([
+  {why: 'that has hardly been seen', given: () => vi.mocked(performance.now).mockReturnValue(139)},
+  {why: 'of a page out of sight', given: () => vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)},
+  {
+    why: 'under reduced motion',
+    given: () => vi.spyOn(window, 'matchMedia').mockReturnValue({matches: true} as MediaQueryList),
+  },
+])('a cover $why goes at once', ({given}) => {
+  given();
+  const element = cover();
   finishAppLaunch(document);
-  expect([quick.hidden, quick.hasAttribute('data-ready')]).toEqual([true, false]);
+  expect([element.hidden, element.hasAttribute('data-ready')]).toEqual([true, false]);
 });

@@ -67,6 +67,12 @@ test('two overloaded map samples in a row cost one step, down to low', () => {
   expect(samples({}, {})).toBe('low');
 });
 
+test('a driver’s page keeps its tier, whatever the map does', () => {
+  const {samples} = device({driver: true, memory: 8, cores: 8});
+  expect(samples({}, {}, {}, {})).toBe('high');
+  expect(device({driver: true, memory: 5, cores: 8}).tier.current().tier).toBe('balanced');
+});
+
 test('a good sample breaks the run; one taken while tiles load does not', () => {
   expect(device().samples({}, {fps: 60, p95Ms: 17}, {})).toBe('high');
   expect(device().samples({}, {tilesLoading: true, fps: 60}, {})).toBe('balanced');

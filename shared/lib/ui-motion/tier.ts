@@ -158,7 +158,7 @@ export function createTier({
   }
 
   function downgrade() {
-    if (hints().driver || profile.tier === 'low') return;
+    if (profile.tier === 'low') return;
     ceiling = Math.min(ceiling, RANKS.indexOf(profile.tier) - 1);
     evaluate();
   }

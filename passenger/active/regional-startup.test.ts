@@ -2,6 +2,7 @@ import type {StyleSpecification} from 'maplibre-gl';
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import {
   addRegionalStartupCoverage,
+  configureRegionalTileReuse,
   handoffRegionalStartup,
   regionalFirstFrame,
   regionalTilePriority,
@@ -86,6 +87,16 @@ test('streets draw from the coarse tiles, buildings from both', () => {
   });
 });
 
+test('only the tiles of the streets are read again for closer zooms, as their widths are baked in', () => {
+  const sources: Record<string, {type: string; reparseOverscaled?: boolean}> = {
+    'building-details': {type: 'vector'},
+    'regional-startup': {type: 'vector'},
+  };
+  const map = {getLayer: () => ({source: 'regional-startup'}), getSource: (id: string) => sources[id]};
+  configureRegionalTileReuse(map as unknown as RendererMap);
+  expect(Object.values(sources).map(({reparseOverscaled}) => reparseOverscaled)).toEqual([false, true]);
+});
+
 /** As much of a renderer's map as the start looks at. Its view is one fine tile inside one coarse one. */
 function fakeMap({zoom = 16} = {}) {
   const handlers = new Map<string, Set<(event?: unknown) => void>>();
@@ -143,6 +154,9 @@ describe('the hand-over', () => {
 
     arrive('building-details', tile(14, 8, 8));
     expect(opacity).toEqual({'building-flat': 1, 'building-flat-startup': 0});
+    fire('sourcedataloading', {sourceId: 'building-details', coord: {...tile(14, 8, 8), overscaledZ: 16}});
+    fire('move');
+    expect(onDetail).toHaveBeenCalledTimes(1); // the same tile, read for another zoom
     fire('sourcedataabort', {sourceId: 'building-details', coord: tile(14, 8, 8)});
     fire('move');
     expect(opacity).toEqual({'building-flat': 0, 'building-flat-startup': 1});

@@ -160,11 +160,15 @@ export function addRegionalStartupCoverage(
   });
 }
 
-/** Closer zooms reuse the regional tiles as they were read. */
+/**
+ * Closer zooms reuse the regional tiles as they were read. Only the streets' are read again: their true widths are
+ * worked out for one zoom at a time and would stay thin.
+ */
 export function configureRegionalTileReuse(map: RendererMap): void {
+  const streets = map.getLayer('roads')?.source;
   for (const id of [DETAIL, OVERVIEW]) {
     const source = map.getSource(id) as VectorTileSource | undefined;
-    if (source?.type === 'vector') source.reparseOverscaled = false;
+    if (source?.type === 'vector') source.reparseOverscaled = id === streets;
   }
 }
 
@@ -243,6 +247,8 @@ interface HandoffOptions {
 }
 
 interface TileId {
+  /** The zoom that it was read for. */
+  overscaledZ?: number;
   wrap?: number;
   canonical?: {z: number; x: number; y: number};
 }
@@ -255,7 +261,11 @@ function tileKey(id: TileId | undefined): string | null {
 /** Watches which tiles are there and switches the buildings only when the other source covers the whole view. */
 export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions): RegionalCoverage {
   const {onCoverage, onDetail, onFirstFrame, canRetry = () => true} = options;
-  const decoded = {[DETAIL]: new Map<string, true>(), [OVERVIEW]: new Map<string, true>()};
+  /** Tiles that are there, with the zoom that they were read for. */
+  const decoded = {
+    [DETAIL]: new Map<string, number | undefined>(),
+    [OVERVIEW]: new Map<string, number | undefined>(),
+  };
   type RegionalSource = keyof typeof decoded;
   const isRegional = (id: unknown): id is RegionalSource => id === DETAIL || id === OVERVIEW;
   /** Fine tiles that did not come, and whether their one retry was made. */
@@ -300,7 +310,7 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
     if (sourceDataType === 'metadata' || sourceDataChanged) forget(sourceId, key);
     if (!key) return;
     if (tile?.state === 'loaded' && tile.latestFeatureIndex) {
-      remember(decoded[sourceId], key, true);
+      remember(decoded[sourceId], key, id?.overscaledZ);
       if (sourceId === DETAIL) failed.delete(key);
       evaluateNext();
     } else if (tile?.state === 'loaded' || tile?.state === 'errored') {
@@ -312,7 +322,10 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
 
   function left({sourceId, sourceDataType, tile, coord}: MapSourceDataEvent): void {
     if (!isRegional(sourceId)) return;
-    const key = tileKey(coord ?? tile?.tileID);
+    const id: TileId | undefined = coord ?? tile?.tileID;
+    const key = tileKey(id);
+    // While a tile is read for another zoom, the one on the screen stays.
+    if (key && decoded[sourceId].get(key) !== id?.overscaledZ) return;
     if (key || sourceDataType !== 'visibility') forget(sourceId, key);
   }
 

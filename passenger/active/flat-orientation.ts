@@ -148,7 +148,7 @@ export function supplyOrientationIcon(map: Pick<RendererMap, 'hasImage' | 'addIm
   const canvas = document.createElement('canvas');
   canvas.width = ICON.size;
   canvas.height = ICON.size;
-  const context = canvas.getContext('2d');
+  const context = canvas.getContext('2d', {willReadFrequently: true}); // read right back
   if (!context) return;
 
   context.scale(ICON.scale, ICON.scale);

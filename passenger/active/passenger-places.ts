@@ -193,7 +193,7 @@ export function supplyPlaceIcon(map: Pick<RendererMap, 'hasImage' | 'addImage'>,
   const canvas = document.createElement('canvas');
   canvas.width = ICON.width;
   canvas.height = ICON.height;
-  const context = canvas.getContext('2d');
+  const context = canvas.getContext('2d', {willReadFrequently: true}); // read right back
   if (!context) return;
 
   context.scale(ICON.scale, ICON.scale);

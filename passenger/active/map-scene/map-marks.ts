@@ -43,7 +43,7 @@ export function fleetSprite(map: RendererMap, id: string, body: string, roof: st
   const canvas = document.createElement('canvas');
   canvas.width = 40;
   canvas.height = 72;
-  const context = canvas.getContext('2d');
+  const context = canvas.getContext('2d', {willReadFrequently: true}); // read right back
   if (!context || map.hasImage(id)) return;
   const fill = (color: string, ...boxes: [x: number, y: number, width: number, height: number][]) => {
     context.fillStyle = color;

@@ -149,6 +149,8 @@ for (const seed of [11, 23, 37, 58]) {
         };
         scene.destroy();
         const told = reports.length;
+        scene.setDisplayMode('2d');
+        scene.retry();
         document.dispatchEvent(new CustomEvent('themechange', {detail: 'dark'}));
         await new Promise(resolve => setTimeout(resolve, 800));
         return {...alive, late: reports.length - told, leftovers: document.querySelectorAll('.bench-map *').length};
@@ -246,6 +248,8 @@ test('a lost graphics context comes back with the same view and every layer', as
     scene.setTarget({lat: 42.146, lng: 24.761});
     scene.setDisplayMode('3d');
     scene.setTheme('light');
+    scene.resize();
+    scene.setViewportInsets({bottom: 200});
     loss?.restoreContext();
     await new Promise(resolve => setTimeout(resolve, 100));
     await still(scene);

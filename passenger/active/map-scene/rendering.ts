@@ -134,8 +134,8 @@ export class MapRendering {
   // ── Changes ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   setQuality(preference: QualityPreference): void {
-    const {passenger, options, frames, model} = this.#scene;
-    if (passenger && options.qualityLocked !== false) return;
+    const {destroyed, passenger, options, frames, model} = this.#scene;
+    if (destroyed || (passenger && options.qualityLocked !== false)) return;
     const next = known(preference);
     if (next !== this.qualityPreference) model.kept = false;
     this.qualityPreference = next;
@@ -157,8 +157,8 @@ export class MapRendering {
     mode: DisplayMode,
     {deferCamera = false, persist = true, chunked = false} = {},
   ): Promise<void> | undefined {
-    if (mode !== '2d' && mode !== '3d') return undefined;
     const scene = this.#scene;
+    if (scene.destroyed || (mode !== '2d' && mode !== '3d')) return undefined;
     const {map} = scene;
     const changed = mode !== this.displayMode || map !== this.#modeMap;
     this.displayMode = mode;

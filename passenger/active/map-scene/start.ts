@@ -43,6 +43,7 @@ export async function startMap(
   try {
     options.onStatus('loading', localeText('Зареждаме Пловдив'));
     options.onDisplayMode(scene.displayMode);
+    if (!isCurrent()) return scene; // a report ended it
     const online = replacement?.config ?? (await publicConfig(start));
     if (!isCurrent()) return scene;
     const installable = scene.passenger && !scene.driver && !replacement && 'OstrelRegionalMap' in globalThis;
@@ -72,7 +73,7 @@ export async function startMap(
     map.resize();
     scene.layers.addLayers(map);
     void scene.rendering.applyQuality({preserveView: true});
-    if (!isCurrent()) return scene; // a report of the quality may have ended it
+    if (!isCurrent()) return scene;
     scene.data.watch(config);
     replay(scene);
   } catch (failure) {

@@ -127,7 +127,7 @@ export function createRegister({ways, places, roads, townOf, served}: Options) {
         walk > 30 && {
           dropoff_access: {
             ...pointOf(foothold.spot),
-            address: addressAt(foothold.spot, true) ?? place.name,
+            address: [place.name, addressAt(foothold.spot, true)].filter(Boolean).join(' · '),
             label: foothold.segment.way.name,
             walking_distance_m: Math.round(foothold.off * 1.25),
             entrance: pointOf(place.spot),

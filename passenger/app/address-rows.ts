@@ -41,7 +41,8 @@ function secondLine(point: BookingPoint, access: DropoffAccess | null): string {
 
 /** The second line of a place: its address, without the name that already stands above it. */
 export function addressBelow(name: string, address: string): string {
-  const rest = address.startsWith(`${name}, `) ? address.slice(name.length + 2).trim() : address;
+  const repeated = [', ', ' · '].map(mark => name + mark).find(start => address.startsWith(start));
+  const rest = address.slice(repeated?.length).trim();
   return rest && rest !== name ? `<small>${esc(rest)}</small>` : '';
 }
 

@@ -266,6 +266,24 @@ test('a live ride takes the place of home', async () => {
   expect(document.querySelector('.visible')?.id).toBe('s-menu');
 });
 
+test('home takes a draft’s loose ends away, unless it was left while its page still slid in', async () => {
+  for (const left of [false, true]) {
+    const greeting = document.getElementById('home-greeting') as HTMLElement;
+    greeting.textContent = 'Проверяваме за активно пътуване…';
+    booking.stopAddressEditor = {index: null, point: null, owner: null, identity: null};
+    let land = () => {};
+    const sliding = new Promise<void>(resolve => {
+      land = resolve;
+    });
+    neighbours.PassengerJourneyMotion = {swapPending: () => sliding};
+    const going = goHome();
+    if (left) page.show('s-history');
+    land();
+    await going;
+    expect([booking.stopAddressEditor, greeting.textContent === '']).toEqual([null, !left]);
+  }
+});
+
 test('home waits for the map under the receipt, but not if the passenger has gone elsewhere', async () => {
   let draw = () => {};
   const drawn = () =>

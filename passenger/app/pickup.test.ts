@@ -192,6 +192,21 @@ test.each<[string, () => unknown, string]>([
   expect(text('home-pickup-label')).toBe('Избери място на вземане');
 });
 
+test('the search’s button gives way to a passenger who types on', async () => {
+  vi.mocked(search.activeAddressField).mockReturnValue('pickup');
+  page.show('s-dest');
+  for (const change of [
+    search.invalidateAddressSearch,
+    () => vi.mocked(search.activeAddressField).mockReturnValue('dropoff'),
+  ]) {
+    const locating = locatePassengerPickup(true);
+    change();
+    await report(15);
+    await locating;
+    expect(page.requests).toEqual([]);
+  }
+});
+
 test('outside the service area, and without an address in time, the passenger hears what to do', async () => {
   const outside = locatePassengerPickup();
   await report(15);
@@ -206,6 +221,8 @@ test('outside the service area, and without an address in time, the passenger he
     'Адресът не се зареди. Опитай отново или посочи място на картата.',
   ]);
   expect(booking.pickup).toBeNull();
+  const [[lat]] = vi.mocked(shell.passengerMap?.setCenter ?? vi.fn()).mock.calls[1] ?? [[0]];
+  expect(lat).toBeCloseTo(42.1354); // back to the city, which is all that there is a map of
 });
 
 test('home’s button leaves a chosen pickup alone and shows where the passenger is', async () => {
@@ -288,11 +305,30 @@ test('an automatic pickup is found anew after a minute away, a chosen one is not
   expect(booking.pickup).toBe(chosen);
 });
 
-test('inside the iOS shell nobody is located without asking', () => {
-  neighbours.OstrelIOSPassenger = {};
+test.each<[string, () => unknown]>([
+  ['inside the iOS shell', () => Object.assign(neighbours, {OstrelIOSPassenger: {}})],
+  ['during a ride', () => Object.assign(shell, {currentRide: {}})],
+  ['with a pickup', () => Object.assign(booking, {pickup: chosen})],
+  ['a second time', () => Object.assign(booking, {initialPickupRequested: true})],
+])('%s nobody is located without asking', (_, happen) => {
+  happen();
   requestInitialPickup();
   delete neighbours.OstrelIOSPassenger;
   expect(booking.pickupLocationOperation).toBeNull();
+});
+
+test('a device that only reports once must be exact to set the pickup', async () => {
+  const {watchPosition: _, ...once} = device;
+  vi.stubGlobal('navigator', {...navigator, geolocation: once});
+  for (const [accuracy, asked] of [
+    [60, 0],
+    [35, 1],
+  ] as const) {
+    booking.initialPickupRequested = false;
+    requestInitialPickup();
+    await report(accuracy);
+    expect(page.requests).toHaveLength(asked);
+  }
 });
 
 const fix = {...here, accuracy: 12, observed_at: 0};
@@ -308,7 +344,12 @@ test.each([
 });
 
 test('a street found later names the very same pickup, unless the booking moved on', async () => {
-  for (const overtaken of [false, true]) {
+  for (const change of [
+    null,
+    () => Object.assign(booking, {passengerOrderPending: true}),
+    () => Object.assign(booking, {pickup: chosen}),
+    () => page.show('s-menu'),
+  ]) {
     let find = (_street: string) => {};
     const lookupPickupStreet = () =>
       new Promise<string>(resolve => {
@@ -319,12 +360,37 @@ test('a street found later names the very same pickup, unless the booking moved 
     booking.pickup = point;
     booking.passengerOrderPending = false;
     improveAutomaticPickupLabel(point, fix);
-    booking.passengerOrderPending = overtaken;
+    change?.();
     find('ул. „Железарска“');
     await settled();
-    expect(booking.pickup).toBe(point);
-    expect(point.address).toBe(overtaken ? 'Моето местоположение' : 'Близо до ул. „Железарска“');
+    expect(point.address).toBe(change ? 'Моето местоположение' : 'Близо до ул. „Железарска“');
   }
+});
+
+test('the drawn roads are asked again whenever more of them have come, until one answers', async () => {
+  const heard = new Map<string, (event: {sourceId?: string}) => void>();
+  let roads: object[] = [];
+  const engine = {
+    getLayer: () => ({source: 'streets'}),
+    getZoom: () => 17,
+    project: () => ({x: 0, y: 0}),
+    queryRenderedFeatures: () => roads,
+    on: (name: string, listener: () => void) => heard.set(name, listener),
+    off: (name: string) => heard.delete(name),
+  };
+  shell.passengerMap = fakeMap({ready: Promise.resolve(undefined), getMap: () => engine as never});
+  const point = {...here, address: 'Моето местоположение'};
+  booking.pickup = point;
+  improveAutomaticPickupLabel(point, fix);
+  await settled();
+
+  const line = [-1, 1].map(side => [here.lng + side / 1000, here.lat]);
+  const properties = {name: 'ул. „Железарска“', geometry_source: 'openstreetmap-current'};
+  roads = [{properties, geometry: {type: 'LineString', coordinates: line}}];
+  heard.get('sourcedata')?.({sourceId: 'buildings'});
+  expect(point.address).toBe('Моето местоположение');
+  heard.get('sourcedata')?.({sourceId: 'streets'});
+  expect([point.address, heard.size]).toEqual(['Близо до ул. „Железарска“', 0]);
 });
 
 test('a fix that tells the pickup’s place clearly better looks for its street again', () => {

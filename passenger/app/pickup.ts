@@ -1,4 +1,6 @@
+import {PLOVDIV} from '../../shared/lib/formats.ts';
 import type {BookingPoint, ReverseAnswer} from '../../shared/records.ts';
+import type {MobilitySceneProxy} from '../active/types.ts';
 import {pickupFieldText} from './formats.ts';
 import {homeFocus, refreshNearby, renderHomePickup} from './home.ts';
 import {element, isVisible, toast, visibleScreen} from './library.ts';
@@ -169,7 +171,10 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
 
     const answer = await addressAt(fix, initial, controller);
     if (abandoned()) return;
-    if (answer?.in_service_area !== true) throw new Error(OUTSIDE);
+    if (answer?.in_service_area !== true) {
+      if (!fromSearch) showCity(map);
+      throw new Error(OUTSIDE);
+    }
 
     const previousSelection = {
       pickup,
@@ -200,6 +205,13 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
       if (stillWaits(operation.destination) && session()) advance();
     }
   }
+}
+
+/** Somebody far away sees the city in which the taxis drive, since around them there may be no map at all. */
+function showCity(map: MobilitySceneProxy | undefined): void {
+  const [lat, lng] = PLOVDIV;
+  void map?.setCenter([lat, lng], 16.2, {duration: 0, offset: homeFocus()});
+  refreshNearby({lat, lng});
 }
 
 /** The search for a destination, and for nothing else. */

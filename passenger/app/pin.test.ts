@@ -170,6 +170,17 @@ test.each([
   expect([text('pin-addr'), confirmable()]).toEqual([CHECKING, false]);
 });
 
+test.each([
+  ['near where the device vaguely is', {lat: 42.15, lng: 24.73}, {lat: 42.15, lng: 24.73}],
+  ['in the middle of the city for somebody far away', {lat: 42.7, lng: 23.3}, {lat: 42.1354, lng: 24.7453}],
+])('without a pickup the pin begins %s', async (_, device, start) => {
+  booking.pickup = null;
+  shell.pickupGpsFix = {...device, accuracy: 90, observed_at: Date.now()};
+  await place('pickup');
+  const asked = new URLSearchParams(reverse().path.split('?')[1]);
+  expect({lat: Number(asked.get('lat')), lng: Number(asked.get('lng'))}).toEqual(near(start));
+});
+
 test('a map that moved since the check is not confirmed', async () => {
   await place('pickup');
   await reverse().answer(SERVED);

@@ -1,10 +1,11 @@
 import {PLOVDIV} from '../../shared/lib/formats.ts';
-import type {BookingPoint} from '../../shared/records.ts';
+import type {BookingPoint, LatLng} from '../../shared/records.ts';
 import {says} from '../../shared/shown-text.ts';
 import {type AddressField, objectCenter} from './address-rows.ts';
 import {bookingLocked} from './booking-steps.ts';
 import {goHome, renderHomePickup, saveFavorite} from './home.ts';
 import {element, isVisible, type ScreenId, show, toast, visibleScreen} from './library.ts';
+import {metresApart} from './local-metres.ts';
 import {createPinEditor, type PinEditor, type PinSubject, samePinPoint, type ValidatedPoint} from './pin-editor.ts';
 import {gotoOptions} from './quote.ts';
 import {confirmDestinationEdit, openDestinationEditSheet} from './ride-changes.ts';
@@ -47,6 +48,8 @@ interface OpenEditor extends PinEditor {
   saving: boolean;
 }
 
+const CITY = 8000; // m from its middle to its edge
+
 let pinEditor: OpenEditor | null = null;
 /** Raised whenever an editor loses its say. */
 let pinGeneration = 0;
@@ -74,11 +77,10 @@ export function openPin(
     previous: previousSelection,
   };
 
-  const [lat, lng] = PLOVDIV;
   const subject: PinSubject = {
     target: which,
     saving: booking.favoriteTarget !== null,
-    start: edited ?? (which === 'stop' ? booking.dropoff : null) ?? {lat, lng},
+    start: edited ?? (which === 'stop' ? booking.dropoff : null) ?? startingPlace(which),
     edited,
     gpsFix,
     landmark,
@@ -103,6 +105,13 @@ function pointOf(which: PinTarget, landmark: BookingPoint | null): BookingPoint 
   if (which === 'pickup') return booking.pickup;
   if (which === 'stop') return booking.stopAddressEditor?.point ?? null;
   return landmark ?? booking.dropoff;
+}
+
+/** A position that is too vague to be the pickup still tells where to begin looking for it. */
+function startingPlace(which: PinTarget): LatLng {
+  const [lat, lng] = PLOVDIV;
+  const fix = which === 'pickup' ? shell.pickupGpsFix : null;
+  return fix && metresApart({lat, lng}, fix) < CITY ? fix : {lat, lng};
 }
 
 /** Whatever the open editor still does comes to nothing. */

@@ -54,9 +54,9 @@ export function bookingMapPadding(): Insets {
 export function fitQuoteRoute(map: MobilitySceneProxy, duration?: number): void {
   const {pickup, dropoff, stops, estimate} = booking;
   if (!pickup || !dropoff) return;
-  const route = estimate?.route_geometry ?? [];
+  // The route ends on the road, and a pickup that lies beside it belongs into the picture too.
   const places = [pickup, ...stops, dropoff].map(({lat, lng}): LatLngPair => [lat, lng]);
-  map.fitBounds(route.length > 0 ? route : places, {
+  map.fitBounds([...places, ...(estimate?.route_geometry ?? [])], {
     padding: bookingMapPadding(),
     pitch: 0,
     bearing: 0,

@@ -17,13 +17,9 @@ export function paintItinerary(): void {
   element('quote-pickup-label').textContent = pickup
     ? bookingPlace(pickup, 'Избрано място за вземане')
     : 'Избери място на вземане';
-  const destination = dropoff ? bookingPlace(dropoff, 'Избрана дестинация') : 'Избери дестинация';
-  element('quote-dropoff-label').textContent = destination;
-
-  // A place that is entered from another street has that street's address, which alone would say nothing.
-  const name = dropoff?.name?.trim() ?? '';
-  const caption = element('btn-quote-dropoff').querySelector('small');
-  caption?.replaceChildren(caption.firstChild ?? '', name && !destination.includes(name) ? ` · ${name}` : '');
+  element('quote-dropoff-label').textContent = dropoff
+    ? bookingPlace(dropoff, 'Избрана дестинация')
+    : 'Избери дестинация';
 
   const walk = element('quote-destination-walk');
   const access = dropoff?.dropoff_access;

@@ -125,19 +125,6 @@ test('one estimate is in flight: the same one is not asked for twice, another on
   expect(estimates(opened).map(({signal}) => signal?.aborted)).toEqual([true, false]);
 });
 
-test('a place that is entered from another street is still called by its name', () => {
-  openBooking();
-  const caption = () => document.querySelector('#btn-quote-dropoff small')?.textContent;
-  for (const [name, shown] of [
-    ['Централна гара', 'Дестинация · Централна гара'],
-    ['Мол', 'Дестинация'],
-  ]) {
-    booking.dropoff = {...MALL, name};
-    void gotoOptions();
-    expect(caption()).toBe(shown);
-  }
-});
-
 test('a better name for the pickup leaves the price, any other change takes the order button away', async () => {
   await quoted();
   if (booking.pickup) booking.pickup.address = 'Близо до ул. „Железарска“';
@@ -170,6 +157,8 @@ test('a failed quote says why and is asked for again', async () => {
   expect(document.getElementById('opt-meta')?.role).toBe('alert');
   expect(shown().notice).toContain('Извън работно време.');
   await press('passenger-estimate-retry');
+  await opened.request(ESTIMATE, 'POST').refuse();
+  window.dispatchEvent(new Event('ostrel-connection-restored'));
   await opened.request(ESTIMATE, 'POST').answer(quoteOf());
   expect(shown()).toMatchObject({price: '≈ 3,40–4,10 €', notice: ''});
 });

@@ -326,6 +326,9 @@ export function bindQuote(): void {
     if (!focusNearby(map)) fitQuoteRoute(map);
   });
   element('pay-list').hidden = true; // until it is known that there is a choice
+  window.addEventListener('ostrel-connection-restored', () => {
+    if (isVisible('s-options')) document.getElementById('passenger-estimate-retry')?.click();
+  });
   bindDriverNote();
   bindQuoteCues();
 }

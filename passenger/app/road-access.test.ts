@@ -69,6 +69,9 @@ test.each([
   await opened.request(PREVIEW, 'POST').refuse();
   expect(card()).toContain('Проверката на мястото за спиране не успя.');
   expect(asked(opened, PREVIEW)).toBe(2);
+
+  window.dispatchEvent(new Event('ostrel-connection-restored'));
+  expect(asked(opened, PREVIEW)).toBe(3);
 });
 
 test.each<[string, (opened: ReturnType<typeof openBooking>) => unknown]>([
@@ -156,33 +159,37 @@ test.each([
     390,
     844,
     {left: 0, right: 390, top: 380, width: 390, height: 464},
-    {top: 74, left: 24, right: 24, bottom: 482},
+    {top: 96, left: 24, right: 24, bottom: 482},
   ],
   [
     'a sheet that fills the window',
     390,
     640,
     {left: 0, right: 390, top: 72, width: 390, height: 568},
-    {top: 74, left: 24, right: 24, bottom: 500},
+    {top: 96, left: 24, right: 24, bottom: 500},
   ],
   [
     'a low window with a card at the left',
     844,
     390,
     {left: 16, right: 404, top: 16, width: 388, height: 358},
-    {top: 60, left: 420, right: 27, bottom: 22},
+    {top: 96, left: 420, right: 27, bottom: 22},
   ],
   [
     'a tablet with a sheet in the middle',
     800,
     1100,
     {left: 120, right: 680, top: 600, width: 560, height: 476},
-    {top: 74, left: 24, right: 24, bottom: 518},
+    {top: 96, left: 24, right: 24, bottom: 518},
   ],
 ])('the route is framed beside the sheet: %s', (_, width, height, box, insets) => {
   openBooking();
   Object.assign(window, {innerWidth: width, innerHeight: height});
-  const sheet = document.getElementById('options-sheet') as HTMLElement;
-  sheet.getBoundingClientRect = () => ({...box, bottom: box.top + box.height, x: 0, y: 0}) as DOMRect;
+  const place = (id: string, {left, top, width, height}: typeof box) => {
+    const found = document.getElementById(id) as HTMLElement;
+    found.getBoundingClientRect = () => new DOMRect(left, top, width, height);
+  };
+  place('options-sheet', box);
+  place('btn-quote-center', {left: 326, right: 374, top: 12, width: 48, height: 48});
   expect(bookingMapPadding()).toEqual(insets);
 });

@@ -17,6 +17,7 @@ export {fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote
 
 const MOST_REVIEWS = 8;
 const ON_ROAD = 2; // m
+const CHECK_FAILED = 'Проверката на мястото за спиране не успя. Провери отново или избери друга точка.';
 
 /** Names the review that the present booking needs; null until there is something to review. */
 function pickupRoadKey(): string | null {
@@ -61,7 +62,7 @@ export async function checkPickupRoadAccess({retry = false} = {}): Promise<void>
     Object.assign(review, verdict(answer));
   } catch {
     review.status = 'unavailable';
-    review.message = 'Проверката на мястото за спиране не успя. Провери отново или избери друга точка.';
+    review.message = CHECK_FAILED;
   }
   if (currentPickupRoadReview() !== review || !isVisible('s-options')) return;
 
@@ -176,4 +177,7 @@ export function rejectVehiclePickup(failure: unknown): boolean {
 export function bindRoadAccess(): void {
   element('pickup-road-choice').addEventListener('click', pressInCard);
   element('btn-road-confirm').addEventListener('click', acceptStoppingPlace);
+  window.addEventListener('ostrel-connection-restored', () => {
+    if (currentPickupRoadReview()?.message === CHECK_FAILED) void checkPickupRoadAccess({retry: true});
+  });
 }

@@ -227,6 +227,17 @@ test('a pickup chosen for the distances leads back to the same destination searc
   expect(page.request('/api/geo/search').path).toContain('purpose=destination');
 });
 
+test('a passenger who goes back to the destination instead is not led there again', async () => {
+  Object.assign(booking, {pickup: null, pickupConfirmed: false});
+  await search('гара', [STATION]);
+  find('#choose-pickup-first').click();
+  to.focus();
+  from.focus();
+  await search('железарска', [HOUSE], from);
+  rows()[0]?.click();
+  expect(to.value).toBe('');
+});
+
 test('with a stop on the way there is no single distance to show', async () => {
   booking.stops = [HOUSE];
   await search('гара', [STATION]);
@@ -280,6 +291,21 @@ test.each([
   expect(booking.pickup).not.toBe(place);
   expect(booking.pickupConfirmed).toBe(confirmed);
   expect(vi.mocked(pin.openPin).mock.calls).toEqual(confirmed ? [] : [['pickup']]);
+});
+
+test.each([
+  ['a house is the stop', HOUSE, null],
+  ['a street goes to the map first', STREET, ['stop']],
+  ['a large place goes to the map first', MALL, ['stop', {destinationLandmark: MALL}]],
+] as const)('for a stop on the way, %s', async (_, place, opened) => {
+  booking.dropoff = VENUE;
+  booking.stopAddressEditor = {index: null, point: null, owner: 'maria', identity: 'one'};
+  openDest('dropoff', {editingStop: true});
+  await search('избор', [place]);
+  rows()[0]?.click();
+  expect([booking.stops, booking.dropoff]).toEqual([opened ? [] : [place], VENUE]);
+  expect(booking.stopAddressEditor?.point ?? null).toEqual(opened ? place : null);
+  expect(vi.mocked(pin.openPin).mock.calls).toEqual(opened ? [opened] : []);
 });
 
 test('a destination chosen while the pickup is still being found waits for it', async () => {

@@ -2,6 +2,7 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import type {BookingPoint} from '../../shared/records.ts';
 import * as quote from './quote.ts';
+import {openDest} from './search.ts';
 import {openShell, SESSION_CHANGES, text} from './shell.fixture.ts';
 import {booking} from './state.ts';
 import {applyBookingStop, bindStops, openStopAddress, renderStopsChips} from './stops.ts';
@@ -64,6 +65,12 @@ test('a place without coordinates or a name is no stop', () => {
   expect(applyBookingStop({...stop('никъде'), lat: Number.NaN})).toBe(false);
   expect(applyBookingStop(stop('  '))).toBe(false);
   expect(booking.stopAddressEditor).not.toBeNull();
+});
+
+test('a search for anything else ends the editing of a stop', () => {
+  openStopAddress(0);
+  openDest('pickup');
+  expect([applyBookingStop(stop('късна')), addresses()]).toEqual([false, ['първа', 'втора']]);
 });
 
 test('a removed stop gives its number to the next one and asks for a new price', () => {

@@ -1,8 +1,12 @@
-/** Photographs the car models that `art/cars.ts` wrote: `npx tsx art/car-pictures.ts`. */
+/**
+ * Photographs the car models that `art/cars.ts` wrote: `npx tsx art/car-pictures.ts [parked|above|dusk]`. The street at
+ * dusk takes several minutes.
+ */
 import {mkdirSync, readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import sharp from 'sharp';
 import {ROOT} from '../build/page-scripts.ts';
+import type {DuskShot} from './studio/dusk.ts';
 import {openStudio} from './studio/studio.ts';
 
 const model = (name: string) => readFileSync(join(ROOT, 'passenger/models', name)).toString('base64');
@@ -20,20 +24,47 @@ const CARS = [
   {file: 'passenger-toyota-corolla', distance: 10 * 1.035 ** 6 * 0.82},
 ];
 
-const studio = await openStudio();
-for (const {file, distance} of CARS) {
-  const shot = {...PARKED, distance, width: 2560, height: 1280, exposure: 1.05, shadow: 0.55};
-  const picture = await studio.photograph({...shot, model: model(`${file}-boarding.glb`)});
-  await sharp(picture)
-    .resize(1280, 640)
-    .png({compressionLevel: 9, palette: true, quality: 95, effort: 10})
-    .toFile(join(ROOT, 'passenger/models', `${file}-preview.png`));
-}
+/** The sign-in screen lays its form over the lower part of the upright picture and over the left of the wide one. */
+const DUSK = [
+  {
+    file: 'ioniq-dusk-portrait-v1.webp',
+    size: {width: 900, height: 1300},
+    view: {camera: [-2.1, 1.35, 10.2], aim: [0.06, 0.62, 0], field: 33.5, turned: 0.33},
+  },
+  {
+    file: 'ioniq-dusk-wide-v1.webp',
+    size: {width: 1680, height: 1050},
+    view: {camera: [-2.9, 1.35, 10.6], aim: [-1.75, 0.95, 0], field: 29, turned: 0.3},
+  },
+] satisfies {file: string; size: {width: number; height: number}; view: Partial<DuskShot>}[];
 
-mkdirSync(join(ROOT, 'shared/pictures'), {recursive: true});
-const above = {width: 768, height: 1216, from: null, distance: 0, field: 4.72, exposure: 1.25, shadow: 0.4};
-await sharp(await studio.photograph({...above, model: model('passenger-hyundai-ioniq.glb')}))
-  .resize(192, 304)
-  .webp({quality: 88, alphaQuality: 95})
-  .toFile(join(ROOT, 'shared/pictures/vehicle-plan.webp'));
+const wanted = process.argv[2];
+const studio = await openStudio();
+
+if (!wanted || wanted === 'parked') {
+  for (const {file, distance} of CARS) {
+    const shot = {...PARKED, distance, width: 2560, height: 1280, exposure: 1.05, shadow: 0.55};
+    const picture = await studio.photograph({...shot, model: model(`${file}-boarding.glb`)});
+    await sharp(picture)
+      .resize(1280, 640)
+      .png({compressionLevel: 9, palette: true, quality: 95, effort: 10})
+      .toFile(join(ROOT, 'passenger/models', `${file}-preview.png`));
+  }
+}
+if (!wanted || wanted === 'above') {
+  mkdirSync(join(ROOT, 'shared/pictures'), {recursive: true});
+  const above = {width: 768, height: 1216, from: null, distance: 0, field: 4.72, exposure: 0.85, shadow: 0.4};
+  await sharp(await studio.photograph({...above, model: model('passenger-hyundai-ioniq.glb')}))
+    .resize(192, 304)
+    .webp({quality: 88, alphaQuality: 95})
+    .toFile(join(ROOT, 'shared/pictures/vehicle-plan.webp'));
+}
+if (!wanted || wanted === 'dusk') {
+  for (const {file, size, view} of DUSK) {
+    const shot: DuskShot = {...size, ...view, rounds: 72, exposure: 0.86, model: model('passenger-hyundai-ioniq.glb')};
+    await sharp(await studio.photographDusk(shot))
+      .webp({quality: 84, effort: 6})
+      .toFile(join(ROOT, 'passenger/media', file));
+  }
+}
 await studio.close();

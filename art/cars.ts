@@ -5,7 +5,7 @@
 import {mkdirSync, writeFileSync} from 'node:fs';
 import {join as path} from 'node:path';
 import {ROOT} from '../build/page-scripts.ts';
-import {buildCar, parked} from './cars/car.ts';
+import {buildCar, measured, parked} from './cars/car.ts';
 import type {CarDesign} from './cars/design.ts';
 import {FASTBACK} from './cars/fastback.ts';
 import {fleetMesh} from './cars/fleet-mesh.ts';
@@ -73,7 +73,7 @@ async function plainCar(whole: Part[]) {
       normal => normal,
     ),
   }));
-  write('vehicle.glb', await glb(fitted, [], PLAIN_FINISHES, {}), vertexCount(fitted));
+  write('vehicle.glb', await glb(measured(fitted, 4.7), [], PLAIN_FINISHES, {}), vertexCount(fitted));
 }
 
 const wanted = process.argv[2] ?? '';

@@ -55,7 +55,7 @@ export function bodySurface(lines: BodyLines): BodySurface {
     const above = y - shoulder(z);
     const tuck = bend(0.36 - y, 0.12);
     const wheel = Math.min(Math.hypot(y - wheelRadius, z - axles.front), Math.hypot(y - wheelRadius, z - axles.rear));
-    const flare = 0.03 * (1 - smoothstep(wheel, wheelRadius + 0.06, wheelRadius + 0.3));
+    const flare = 0.026 * (1 - smoothstep(wheel, wheelRadius + 0.02, wheelRadius + 0.46));
     const behind = smoothstep(z, axles.rear + 0.35, axles.rear + 0.85);
     const ahead = 1 - smoothstep(z, axles.front - 0.8, axles.front - 0.4);
     const hollow = 0.02 * behind * ahead * Math.exp(-(((y - 0.43) / 0.1) ** 2));
@@ -69,10 +69,12 @@ export function bodySurface(lines: BodyLines): BodySurface {
 
   function body(x: number, y: number, z: number) {
     const a = Math.abs(x);
-    const top = steep(y - deck(z) + 0.075 * a * a + 0.06 * a ** 6, slope(deck, z), 0.15 * a);
+    const ridge = 0.5 - 0.14 * (z - 1);
+    const raised = 0.007 * smoothstep(z, 0.95, 1.2) * (1 - smoothstep(a, ridge - 0.035, ridge + 0.035));
+    const top = steep(y - deck(z) - raised + 0.075 * a * a + 0.06 * a ** 6, slope(deck, z), 0.15 * a);
     const front = steep(z - nose(y) + noseBow(a), slope(nose, y), slope(noseBow, a));
     const around = smoothMax(smoothMax(side(a, y, z), front, 0.16), back(a, y, z), 0.14);
-    return smoothMax(around, top, z < 0 ? 0.09 : 0.13);
+    return smoothMax(around, top, 0.09 + 0.05 * smoothstep(z, 0.7, 1.7));
   }
 
   function roof(x: number, y: number, z: number) {

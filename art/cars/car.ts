@@ -20,7 +20,7 @@ export interface Car {
 const opposite = (parts: Part[]): Part[] => parts.map(part => ({...part, mesh: mirrored(part.mesh)}));
 
 /** Stretches what lies beyond the wheels by a hair, so that both bumpers end exactly at `length / 2`. */
-function measured(parts: Part[], length: number): Part[] {
+export function measured(parts: Part[], length: number): Part[] {
   const from = 1.75;
   const ends = [1, -1].map(way => {
     const far = Math.max(
@@ -43,10 +43,10 @@ export async function buildCar(design: CarDesign): Promise<Car> {
   const rear = [...half.door, await handle(design, design.handles.rear)];
   const body = [
     ...side,
-    ...half.words.left,
-    ...opposite([...side, ...half.words.right]),
+    half.words.left.fixed,
+    ...opposite([...side, half.words.right.fixed]),
     ...rear,
-    ...half.doorWords.left,
+    half.words.left.door,
     ...(await fittings(design)),
     ...(await plate(skin, design.plate.front, 1)),
     ...(await plate(skin, design.plate.rear, -1)),
@@ -70,7 +70,7 @@ export async function buildCar(design: CarDesign): Promise<Car> {
     door: {
       name: 'OstrelBoardingRearDoor',
       pivot: [-0.85, 0, -0.24],
-      parts: opposite([...rear, ...half.doorWords.right]),
+      parts: opposite([...rear, half.words.right.door]),
     },
     wheels,
   };

@@ -1,6 +1,13 @@
 import type {BodyLines} from './body-surface.ts';
 import type {Curve, Point2, Point3} from './curves.ts';
 
+/** A line in the side view through (z, y) that moves forward by `lean` for every metre that it rises. */
+export interface Slant {
+  z: number;
+  y: number;
+  lean: number;
+}
+
 /**
  * A car: its surface, and the lines along which that surface is cut into panels. Lines on nose and tail are drawn over
  * the height and a distance that runs from the centre line around the corner and along the side, so that a lamp can
@@ -21,18 +28,22 @@ export interface CarDesign {
   rearBumper: Curve;
   grille: Point2[];
   intake: Point2[];
+  /** The opening at the bumper's corner; its first two points are the ends of its outer edge. */
+  vent: Point2[];
+  reflector: Point2[];
+  /** Upper edge of the bumpers' dark lower part. */
+  valance: {front: Curve; rear: Curve};
   /** Half width of the bonnet, by z. */
   bonnet: Curve;
   /** Where windscreen and rear window end under the roof, and the rear window above the boot. */
   glass: {header: number; rearTop: number; rearFoot: number};
-  /** Where the last side window ends: a point (z, y) and how far it leans forward per metre of height. */
-  quarter: {z: number; y: number; lean: number};
+  /** Where the last side window ends. */
+  quarter: Slant;
   /** Outlines of the doors in the side view. */
   frontDoor: Point2[];
   rearDoor: Point2[];
-  doorGap: number;
   /** The rear door's window ends here, ahead of the small fixed one. */
-  division: {z: number; y: number; lean: number};
+  division: Slant;
   /** Half width of the boot lid or tailgate. */
   lid: number;
   plate: {front: number; rear: number};

@@ -78,18 +78,14 @@ export async function fittings(design: CarDesign): Promise<Part[]> {
     return add(point, unit(gradient(cabin, point)), over);
   };
   const fin = design.aerial;
-  const aerial: Field = (x, y, z) => {
-    const up = y - lines.roof(fin);
-    return box([0, lines.roof(fin) + 0.01, fin - up * 0.7], [0.022 - up * 0.25, 0.05, 0.06 - up * 0.55], 0.012)(
-      x,
-      y,
-      z,
-    );
-  };
-  parts.push({
-    surface: 'black',
-    mesh: await bounded(aerial, [0, lines.roof(fin) + 0.03, fin - 0.02], [0.04, 0.08, 0.12], 0.008),
-  });
+  const crown = lines.roof(fin);
+  const aerial = merged(
+    0.02,
+    rod([0, crown - 0.005, fin + 0.07], [0, crown + 0.004, fin - 0.06], 0.012, 0.024),
+    rod([0, crown + 0.01, fin], [0, crown + 0.055, fin - 0.075], 0.014, 0.006),
+    rod([0, crown + 0.01, fin - 0.05], [0, crown + 0.055, fin - 0.075], 0.012, 0.006),
+  );
+  parts.push({surface: 'black', mesh: await bounded(aerial, [0, crown + 0.02, fin], [0.05, 0.07, 0.13], 0.007)});
 
   const foot = design.cowl;
   for (const [from, to] of [

@@ -17,7 +17,7 @@ export async function fleetMesh(parts: Part[], source: Uint8Array) {
   const records: Buffer[] = [];
   const indices: number[] = [];
   for (const surface of SEEN) {
-    const own = parts.filter(part => part.surface === surface && !part.inside);
+    const own = parts.filter(part => part.surface === surface && !part.inside && !part.edge);
     const mesh = await simplified(join(...own.map(part => part.mesh)), COARSE, 0.03, true);
     const {colour, roughness} = FINISHES[surface];
     const shade = Buffer.from(colour.slice(1), 'hex');

@@ -9,6 +9,8 @@ export interface Part {
   surface: Surface;
   mesh: Mesh;
   inside?: boolean;
+  /** The turned-in edge of a panel or the side of a recess. */
+  edge?: boolean;
   /** Belongs to the taxi, not to the car. */
   livery?: boolean;
 }

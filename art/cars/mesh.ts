@@ -337,7 +337,7 @@ export function openEdges(mesh: Mesh): (readonly [number, number])[] {
 
 /**
  * Walls from a part's open edges to where `end` puts them: the returns of a sheet of metal, the sides of a recess.
- * They face away from the part. The car's centre line is no edge.
+ * They face away from the part. The car's centre line is no edge, and an edge that `end` leaves in place gets no wall.
  */
 export function walls(mesh: Mesh, end: (point: Point3, normal: Point3) => Point3): Mesh {
   const result: Mesh = {points: [], normals: [], faces: []};
@@ -345,7 +345,8 @@ export function walls(mesh: Mesh, end: (point: Point3, normal: Point3) => Point3
     const [pa, pb] = [at(mesh.points, a), at(mesh.points, b)];
     if (Math.abs(pa[0]) < 1e-6 && Math.abs(pb[0]) < 1e-6) continue;
     const [ea, eb] = [end(pa, at(mesh.normals, a)), end(pb, at(mesh.normals, b))];
-    const facing = unit(cross(minus(ea, pa), minus(pb, pa)));
+    if (ea === pa && eb === pb) continue;
+    const facing = unit(cross(minus(eb, pa), minus(pb, ea)));
     const first = result.points.push(pa, pb, eb, ea) - 4;
     result.normals.push(facing, facing, facing, facing);
     result.faces.push([first, first + 3, first + 2], [first, first + 2, first + 1]);

@@ -1,4 +1,4 @@
-/** Runs in the browser: photographs a car model. Opened by `studio.ts`. */
+/** Runs in the browser: photographs a car model on no ground at all. Opened by `studio.ts`. */
 import {
   ACESFilmicToneMapping,
   Box3,
@@ -6,11 +6,8 @@ import {
   Color,
   DirectionalLight,
   DoubleSide,
-  type Material,
   Mesh,
   MeshBasicMaterial,
-  MeshPhysicalMaterial,
-  MeshStandardMaterial,
   OrthographicCamera,
   PerspectiveCamera,
   PlaneGeometry,
@@ -19,7 +16,8 @@ import {
   Vector3,
   WebGLRenderer,
 } from 'three';
-import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
+import './dusk.ts';
+import {loadCar} from './load-car.ts';
 
 export interface Shot {
   /** Base64 of the model file. */
@@ -68,22 +66,6 @@ function studio(): Scene {
   return scene;
 }
 
-/** Paint and glass get the clear coat that a model file cannot carry. */
-function varnished(material: Material): Material {
-  if (
-    !(material instanceof MeshStandardMaterial) ||
-    !/lime-green|pearl-white|panoramic|transparent/.test(material.name)
-  ) {
-    return material;
-  }
-  const coated = new MeshPhysicalMaterial();
-  MeshStandardMaterial.prototype.copy.call(coated, material);
-  coated.clearcoat = 1;
-  coated.clearcoatRoughness = 0.05;
-  coated.depthWrite = !material.transparent;
-  return coated;
-}
-
 function underside(strength: number): Mesh {
   const canvas = document.createElement('canvas');
   canvas.width = 128;
@@ -124,14 +106,7 @@ window.photograph = async ({model, width, height, from, distance, field, exposur
   Object.assign(key.shadow.camera, {left: -3.5, right: 3.5, top: 3.5, bottom: -3.5});
   scene.add(key);
 
-  const bytes = Uint8Array.from(atob(model), character => character.charCodeAt(0));
-  const car = (await new GLTFLoader().parseAsync(bytes.buffer, '')).scene;
-  car.traverse(part => {
-    if (!(part instanceof Mesh)) return;
-    part.material = varnished(part.material);
-    part.castShadow = !part.material.transparent;
-    part.receiveShadow = true;
-  });
+  const car = await loadCar(model);
   scene.add(car, underside(shadow));
 
   const middle = new Box3().setFromObject(car).getCenter(new Vector3());

@@ -2,6 +2,7 @@ import {join} from 'node:path';
 import {chromium} from '@playwright/test';
 import {build} from 'esbuild';
 import {ROOT} from '../../build/page-scripts.ts';
+import type {DuskShot} from './dusk.ts';
 import type {Shot} from './page.ts';
 
 /** Opens the studio in a browser without a window; CHROMIUM names the program where the usual one is missing. */
@@ -19,11 +20,11 @@ export async function openStudio() {
   const page = await browser.newPage();
   page.on('pageerror', error => console.error(error));
   await page.addScriptTag({content: outputFiles[0]?.text ?? ''});
+  const developed = (picture: string) => Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');
   return {
-    async photograph(shot: Shot): Promise<Buffer> {
-      const picture = await page.evaluate(asked => window.photograph(asked), shot);
-      return Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');
-    },
+    photograph: async (shot: Shot) => developed(await page.evaluate(asked => window.photograph(asked), shot)),
+    photographDusk: async (shot: DuskShot) =>
+      developed(await page.evaluate(asked => window.photographDusk(asked), shot)),
     close: () => browser.close(),
   };
 }

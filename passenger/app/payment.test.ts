@@ -135,6 +135,10 @@ test('department and voucher: choosing the account keeps the one, a voucher clea
   expect(booking.pay).toEqual({method: 'corporate', card_id: null, voucher: {code: 'TQ-22', suffix: 'Q-22'}});
   await again();
   expect(text('choose-payment')).toBe(`${KALIN.corporate.name} · ваучер …Q-22`);
+
+  await press('payment-voucher');
+  await press('voucher-remove');
+  expect(booking.pay).toEqual({method: 'corporate', card_id: null});
 });
 
 test.each<[string, (opened: ReturnType<typeof openBooking>) => unknown]>([

@@ -189,6 +189,16 @@ test('a map that moved since the check is not confirmed', async () => {
   expect([page.toasts, screen()]).toEqual([['Изчакай да проверим точното място.'], 's-pin']);
 });
 
+test('a map that takes its time is asked about its point all the same', async () => {
+  const ready = new Promise<undefined>(resolve => setTimeout(() => resolve(undefined), 2000));
+  const late = {get: (map: object, name: string) => (name === 'ready' ? ready : Reflect.get(map, name))};
+  shell.passengerMap = new Proxy(map.fake, late as ProxyHandler<typeof map.fake>);
+  await place('pickup');
+  await vi.advanceTimersByTimeAsync(2000);
+  await reverse().answer(SERVED);
+  expect(confirmable()).toBe(true);
+});
+
 test('a map that cannot be loaded says so, and another one takes its place', async () => {
   shell.passengerMap = fakeMap({ready: Promise.reject(new Error('engine'))});
   await place('pickup');

@@ -2,6 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {Estimate} from '../../shared/records.ts';
 import {buttonLabel, MALL, ON_ROAD, openBooking, PICKUP, press, quoteOf} from './booking.fixture.ts';
+import {neighbours} from './neighbours.ts';
 import {gotoOptions, refreshPassengerOrderButton} from './quote.ts';
 import {passengerEstimateError} from './quote-rules.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
@@ -123,6 +124,62 @@ test('one estimate is in flight: the same one is not asked for twice, another on
   booking.stops.push({...MALL, lat: 42.15});
   void gotoOptions();
   expect(estimates(opened).map(({signal}) => signal?.aborted)).toEqual([true, false]);
+});
+
+test('the route waits for the screen to stand still, and only the present one is drawn', async () => {
+  const later: (() => void)[] = [];
+  const land = () => {
+    for (const work of later.splice(0)) work();
+  };
+  const opened = await waiting();
+  neighbours.PassengerJourneyMotion = {afterHop: work => void later.push(work)};
+  const setRoute = vi.mocked(shell.passengerMap?.setRoute ?? vi.fn());
+  setRoute.mockClear();
+  const drawn = () => setRoute.mock.calls.filter(([route]) => route.length > 0).length;
+
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  expect(drawn()).toBe(0);
+  booking.stops.push({...MALL, lat: 42.15});
+  void gotoOptions();
+  land();
+  expect(drawn()).toBe(0);
+
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  opened.show('s-dest');
+  void gotoOptions();
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  land();
+  expect([drawn(), shown().price]).toEqual([1, '≈ 3,40–4,10 €']); // what leaving had emptied later
+
+  void gotoOptions();
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  opened.show('s-dest');
+  land();
+  expect(drawn()).toBe(1);
+});
+
+test.each([
+  [true, false, null],
+  [false, false, ''],
+  [false, true, null],
+])('a quote lights the order button once: reduced motion %s, seen before %s', async (matches, seen, cue) => {
+  vi.stubGlobal('matchMedia', () => ({matches}));
+  const opened = await waiting();
+  const button = document.getElementById('btn-order');
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  if (seen) {
+    button?.removeAttribute('data-ready-cue');
+    refreshPassengerOrderButton();
+  }
+  expect(button?.getAttribute('data-ready-cue')).toBe(cue);
+  vi.unstubAllGlobals();
+});
+
+test('nothing is ordered before the start has ruled out a ride under way', async () => {
+  await quoted();
+  shell.passengerBootReady = false;
+  refreshPassengerOrderButton();
+  expect(orderable()).toBe(false);
 });
 
 test('a better name for the pickup leaves the price, any other change takes the order button away', async () => {

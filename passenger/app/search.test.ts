@@ -8,7 +8,7 @@ import * as pin from './pin.ts';
 import * as quote from './quote.ts';
 import * as changes from './ride-changes.ts';
 import {advance, bindSearch, openDest, queueDestinationSearch, setPoint} from './search.ts';
-import {fakeMap, openShell, SESSION_CHANGES} from './shell.fixture.ts';
+import {fakeMap, openShell, SESSION_CHANGES, settled} from './shell.fixture.ts';
 import {booking, shell} from './state.ts';
 
 vi.mock('./home.ts', {spy: true});
@@ -208,6 +208,7 @@ test.each([
   if (how === 'fail') await asked.refuse();
   else if (how === 'are all missing') await asked.answer({distances_m: [-1]});
   else type(to, 'гарата');
+  await settled();
   if (silent) expect(asked.signal?.aborted).toBe(true);
   else expect(rows()).toHaveLength(1);
   expect(list.textContent?.includes('Разстоянието с кола в момента е недостъпно.')).toBe(!silent);

@@ -38,6 +38,7 @@ test('a new stop goes to the end, an edited one keeps its place, and leaving the
   const chosen = stop('нова първа');
   expect(applyBookingStop(chosen)).toBe(true);
   expect([screen(), addresses(), booking.stops[0] === chosen]).toEqual(['s-options', ['нова първа', 'втора'], false]);
+  expect(document.querySelector('[data-stop-updated]')?.textContent).toContain('нова първа');
 
   document.getElementById('btn-add-stop')?.click();
   expect(text('dest-sheet-title')).toBe('Добави спирка');

@@ -116,6 +116,8 @@ test('a ride for tomorrow 7:30 with a stop, a note, a voucher and a department w
   const orders = ordersOf(page);
   await page.getByRole('button', {name: 'Планирай пътуването'}).click();
   await expect(page.getByRole('button', {name: 'Планирана поръчка'})).toContainText('07:30');
+  await context.setGeolocation({...IN_PARK, accuracy: 7});
+  await expect(page.locator('#btn-home-pickup')).toContainText('Вземане', {timeout: 15_000});
   expect(orders).toMatchObject([
     {
       stops: [{address: expect.any(String)}],
@@ -215,8 +217,39 @@ test('a sign-out in another tab takes quote and dialog away', async ({page, cont
 
   const other = await context.newPage();
   await other.goto('/icon.svg');
-  await other.evaluate(() => localStorage.clear());
+  await Promise.all([page.waitForEvent('domcontentloaded'), other.evaluate(() => localStorage.clear())]); // it reloads
   await expect(page.locator('#s-login')).toBeVisible();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(page.locator('#s-options')).toBeHidden();
+});
+
+test('another account in another tab takes over from an order on its way', async ({page, context, control, signIn}) => {
+  control.speed({speed: 0});
+  await signIn(page);
+  await openHome(page, context);
+  await quoteTo(page, 'Централна гара');
+  control.fault({path: '/api/rides', kind: 'hold', times: 1});
+  const ordered = page.waitForRequest(request => request.method() === 'POST' && request.url().endsWith('/api/rides'));
+  await order(page).click();
+  await ordered;
+
+  const {access_token, refresh_token, user} = control.signIn({phone: '+35988999001'});
+  const other = await context.newPage();
+  await other.goto('/icon.svg');
+  const session = {
+    kx_passenger_session_identity: 'other',
+    kx_passenger_access: access_token,
+    kx_passenger_refresh: refresh_token,
+    kx_passenger_user: JSON.stringify(user),
+  };
+  await Promise.all([
+    page.waitForEvent('domcontentloaded'),
+    other.evaluate(stored => {
+      for (const [name, value] of Object.entries(stored)) localStorage.setItem(name, value);
+    }, session),
+  ]);
+  control.clearFaults();
+  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled({timeout: 20_000});
+  expect(await page.evaluate('currentRide')).toBeNull();
+  expect(await ridesOf(page)).toEqual([]);
 });

@@ -53,12 +53,10 @@ test('a signed-in passenger gets the engine, the configuration and one tile unde
 
   const early = warmMapEarly(document, request, () => 'token');
 
-  document.dispatchEvent(new Event('readystatechange'));
   expect(await early?.config).toEqual({active_ride_map: city, map: {}});
   expect(asked).toEqual(['/api/public/config', '/map-tiles/plovdiv/0123456789abcdef/13/4659/3036.pbf']);
-  expect(document.querySelector('link[rel=modulepreload]')?.getAttribute('href')).toBe(
-    '/shared/maps/mobility-renderer.js?v=0123456789abcdef0123',
-  );
+  const engine = await vi.waitFor(() => document.querySelector('link[rel=modulepreload]') ?? Promise.reject());
+  expect(engine.getAttribute('href')).toBe('/shared/maps/mobility-renderer.js?v=0123456789abcdef0123');
 });
 
 test('a configuration that fails, or knows no map, is an empty answer and never an error', async () => {

@@ -94,8 +94,11 @@ test('a view transition that is overtaken hands its place on and leaves no mark'
       frames: {'::view-transition-new(j-new-a)': shift},
     });
     await first.ready;
-    const under = () => document.getAnimations().some(({effect}) => (effect?.getComputedTiming().progress ?? 0) > 0.05);
-    while (!under()) await new Promise(requestAnimationFrame);
+    // Held halfway, so that a busy machine can't end it before it is overtaken.
+    for (const animation of document.getAnimations()) {
+      animation.pause();
+      animation.currentTime = Number(animation.effect?.getComputedTiming().duration) / 2;
+    }
     let caught: Record<string, Keyframe> = {};
     const second = motion.transition(() => order.push('second'), {
       names: {old: {'j-old-a': element}},

@@ -56,7 +56,7 @@ test('when another tab signs out, nothing of the old session stays on this one',
 
   const other = await context.newPage();
   await other.goto('/');
-  await other.evaluate(() => localStorage.clear());
+  await Promise.all([page.waitForEvent('domcontentloaded'), other.evaluate(() => localStorage.clear())]); // it reloads
 
   await expect(page.locator('#s-login')).toBeVisible();
   await expect(page.getByText('Курс №48213')).toHaveCount(0);

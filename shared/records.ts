@@ -3,6 +3,7 @@
  * here may carry code. Times are ISO 8601 texts and points are degrees, unless a line says otherwise.
  */
 
+/** Opaque. Some servers number their records, so an id that went through markup is compared as text. */
 export type Id = string;
 /** ISO 8601 in one uniform form, so that equal moments are equal texts. */
 export type Instant = string;

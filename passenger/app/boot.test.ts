@@ -139,6 +139,23 @@ test('a ride event that arrives during the check is newer than its answer', asyn
   expect(shell.passengerBootReady).toBe(true);
 });
 
+test('a check that fails after a ride event opens booking behind that ride, or else offers to check again', async () => {
+  const {waiting} = heldServer();
+  const withRide = boot();
+  shell.rideRevision++;
+  shell.currentRide = ride();
+  waiting[0]?.refuse(new Error('Няма връзка.'));
+  await withRide;
+  expect([booking(), shell.passengerBootReady]).toEqual([true, true]);
+
+  shell.currentRide = null;
+  const withPlannedRide = boot();
+  shell.rideRevision++;
+  waiting[1]?.refuse(new Error('Няма връзка.'));
+  await withPlannedRide;
+  expect(document.querySelector('#boot-retry')).not.toBeNull();
+});
+
 test('a check that takes too long says so, and a restored connection tries again only from that notice', async () => {
   const {waiting} = heldServer();
   const started = boot();

@@ -62,8 +62,12 @@ export async function boot(): Promise<void> {
     if (ride && shell.endedRides.has(ride.id)) ride = null; // it ended while the answer was on its way
   } catch (failure) {
     home?.release();
-    if (current() && undisturbed()) showFailure(failure);
-    return;
+    if (!current()) return;
+    if (undisturbed() || !shell.currentRide) {
+      showFailure(failure);
+      return;
+    }
+    ride = null; // a live event has told of it meanwhile
   } finally {
     clearTimeout(preview);
     clearTimeout(deadline);

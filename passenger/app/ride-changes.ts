@@ -88,7 +88,7 @@ export function syncActiveCancelConfirm(ride: RideRecord): void {
   const question = document.getElementById('active-cancel-confirm');
   if (!question) return;
   const {dataset} = question;
-  if (dataset['rideId'] !== ride.id || !expected(ride)) {
+  if (dataset['rideId'] !== String(ride.id) || !expected(ride)) {
     closeModal({instant: true});
     return;
   }

@@ -87,6 +87,13 @@ test('a page that slides in hides the map when it has arrived, unless the passen
   expect($('mobility-map-root').hidden).toBe(true);
 });
 
+test('a map that is only seen until the next page covers it keeps its view', () => {
+  neighbours.PassengerJourneyMotion = {pushing: () => true, afterPush: () => {}};
+  shell.displayBeforeQuote = '3d';
+  go('s-history');
+  expect(map.setDisplayMode).not.toHaveBeenCalled();
+});
+
 test('leaving the flat options brings back the passenger’s view of the map', () => {
   shell.displayBeforeQuote = '3d';
   go('s-options');

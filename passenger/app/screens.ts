@@ -34,11 +34,10 @@ function screenChanged(screen: ScreenId): void {
     neighbours.holdBookingMapForRide?.(releaseBookingMapAfterAccept) === true;
 
   placeHomeUnderDrawer(screen === 's-menu');
-  if (root) placeBookingMap(root, screen, held);
+  const mapStays = root !== null && placeBookingMap(root, screen, held);
   coverMap(screen === 's-menu');
 
-  const mapShown = root !== null && !root.hidden;
-  if (mapShown && !held && screen !== 's-menu' && screen !== 's-options') restoreDisplayMode(screen);
+  if (mapStays && !held && screen !== 's-menu' && screen !== 's-options') restoreDisplayMode(screen);
   if (screen === 's-active' && shell.passengerMapIsBootPreview) dropBootPreview();
   else if (root?.hidden) shell.passengerMap?.suspend();
 
@@ -74,7 +73,8 @@ function placeHomeUnderDrawer(covered: boolean) {
 const WITHOUT_MAP: ScreenId[] = ['s-login', 's-rate', 's-wallet', 's-history', 's-profile'];
 const WITHOUT_VIEW_PICKER: ScreenId[] = ['s-dest', 's-rate', 's-options', 's-menu'];
 
-function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean) {
+/** Answers whether the map belongs to the new screen. One that does not may still be seen for a moment. */
+function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean): boolean {
   const leaves = WITHOUT_MAP.includes(screen) || (screen === 's-active' && !held);
   const picker = $('#passenger-map-display');
   const journey = motion();
@@ -88,13 +88,14 @@ function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean) {
       if (picker) picker.hidden = true;
       shell.passengerMap?.suspend();
     });
-    return;
+    return false;
   }
 
   root.hidden = leaves;
   root.inert = leaves || held || screen === 's-menu';
   if (!leaves) root.style.removeProperty('visibility');
   if (picker) picker.hidden = leaves || held || WITHOUT_VIEW_PICKER.includes(screen);
+  return !leaves;
 }
 
 function coverMap(covered: boolean) {

@@ -178,8 +178,8 @@ function enter(grant: Partial<SessionGrant> | null) {
   if (!access_token || !refresh_token || user?.role !== 'passenger') {
     throw new Error('Входът не е потвърден. Опитай отново.');
   }
+  shell.api.saveSession({access_token, refresh_token, user}); // may fail, and then the attempt still has to say so
   cancelPassengerOtp();
-  shell.api.saveSession({access_token, refresh_token, user});
   bindPassengerSession();
   void boot().catch(reportError);
 }

@@ -294,7 +294,11 @@ async function emailCode(email = 'iva@example.com') {
   const setup = setUp();
   await setup.flow.loadConfig();
   setup.flow.openEmailLogin();
-  setup.replies['/email/sign-in/start'] = step('email_verification', {purpose: 'email_signin', expires_in_s: 300});
+  setup.replies['/email/sign-in/start'] = step('email_verification', {
+    purpose: 'email_signin',
+    expires_in_s: 300,
+    flow_expires_in_s: 200, // it ends while the code still counts down
+  });
   await setup.flow.requestEmailLogin(email);
   return setup;
 }

@@ -475,7 +475,7 @@ export function create({
     flowToken = null;
     Object.assign(state, {phone, phoneHint: phone, purpose: 'registration'});
 
-    return ask<Answer | null | undefined>(
+    return ask<(() => void) | undefined>(
       async (post, stands) => {
         const direct = await post('/api/auth/pilot-login', {phone, app_role: 'passenger'}).catch(failure => {
           if ((failure as {status?: unknown}).status === 401) return null;
@@ -483,14 +483,15 @@ export function create({
         });
         if (!stands()) return undefined;
         // the server may know this number well enough to ask for nothing more
-        if ((direct as {available?: unknown} | null)?.available === true && direct?.access_token) return direct;
-        return post(`${BASE}/start`, {phone});
+        if ((direct as {available?: unknown} | null)?.available === true && direct?.access_token)
+          return () => enter(direct);
+        const answer = await post(`${BASE}/start`, {phone});
+        return () => {
+          acceptFlowToken(answer ?? {});
+          apply(answer?.step === 'registration' && guestsInstead() ? {...answer, step: 'guest'} : answer);
+        };
       },
-      answer => {
-        if (answer?.access_token) return enter(answer);
-        acceptFlowToken(answer ?? {});
-        apply(answer?.step === 'registration' && guestsInstead() ? {...answer, step: 'guest'} : answer);
-      },
+      goOn => goOn(),
     );
   }
 

@@ -113,8 +113,8 @@ export function createGoogleSignIn({api, global, flow, say, onLinked}: GoogleSig
   }
 
   function open(answer: BrowserSignInStart & {mode: GoogleMode}) {
-    const address = googleBrowser(answer, global);
     try {
+      const address = googleBrowser(answer, global);
       remember(global, LOGIN_MARKER, {scope: linkScope(api), expiresAt: markerEnd(answer.expires_in_s)});
       if (answer.mode === 'native') {
         if (!nativeBridge(global)) throw new Error('Не е открит браузър. Отвори приложението отново.');

@@ -35,6 +35,14 @@ export function inNativeShell(global: Surroundings): boolean {
 export const googleSupported = (global: Surroundings) =>
   !inIosShell() && (!inNativeShell(global) || nativeBridge(global) !== null);
 
+function accepts(bridge: NativeIdentity | null, requestId: string, ticket: string): boolean {
+  try {
+    return bridge?.open(requestId, ticket) === true;
+  } catch {
+    return false;
+  }
+}
+
 interface LaunchOptions {
   global: Surroundings;
   /** Of the request ids. */
@@ -63,14 +71,14 @@ export function createNativeLaunch({global, prefix, opened, refused, unconfirmed
       drop();
       const id = global.crypto?.randomUUID?.() ?? `${prefix}${Date.now()}-${Math.random().toString(36).slice(2)}`;
       pending = id;
-      if (nativeBridge(global)?.open(id, ticket) !== true) {
-        drop();
-        throw new Error('Браузърът не се отвори. Опитай отново.');
-      }
       timer = setTimeout(() => {
         drop();
         unconfirmed();
       }, 10_000);
+      // the shell may answer while it is still being asked, so everything stands ready before
+      if (accepts(nativeBridge(global), id, ticket)) return;
+      drop();
+      throw new Error('Браузърът не се отвори. Опитай отново.');
     },
 
     heard(event: Event) {

@@ -9,7 +9,8 @@ interface PainterOptions {
   global: Surroundings;
   /** The texts that a consent refers to have changed. */
   onLegalChange(): void;
-  onStepChange(step: FlowStep): void;
+  /** Before a state is painted whole; `entered` with the first one of a step. */
+  onStep(step: FlowStep, entered: boolean): void;
 }
 
 /** The panel that serves several steps. */
@@ -50,7 +51,7 @@ type Reading = ReturnType<typeof readState>;
 export type Painter = ReturnType<typeof createPainter>;
 
 /** Shows each state of the flow on the sign-in form. A tick of the clock repaints the countdowns only. */
-export function createPainter({root, elements, global, onLegalChange, onStepChange}: PainterOptions) {
+export function createPainter({root, elements, global, onLegalChange, onStep}: PainterOptions) {
   const {get, show, enable, say, fill} = elements;
   const panels = elements.all('[data-identity-step]');
   const controls = elements.all<HTMLInputElement>('[data-identity-control]');
@@ -80,7 +81,7 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     root.dataset['authStage'] = state.step;
     const panel = PANELS[state.step] ?? state.step;
     for (const element of panels) element.hidden = element.dataset['identityStep'] !== panel;
-    onStepChange(state.step);
+    onStep(state.step, entered);
 
     const focused = document.activeElement;
     if (state.busy && focused instanceof HTMLElement && root.contains(focused)) lostFocus = focused;
@@ -94,6 +95,7 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     paintRegistration(state, reading, entered);
     if (state.step === 'guest' && entered && state.phone) fill('identity-guest-phone', state.phone);
     enable('identity-guest-submit', !state.busy && !reading.offline && reading.guests);
+    paintVerification(state);
     paintCode(state);
     paintMessages(state, before);
     paintLegal(state);
@@ -220,14 +222,17 @@ export function createPainter({root, elements, global, onLegalChange, onStepChan
     enable('identity-check-availability', able);
   }
 
-  function paintCode(state: IdentityFlowState) {
-    const {step, purpose, busy, online, emailHint, phoneHint, phone, resendAfter, codeExpiresIn} = state;
+  function paintVerification({step, purpose, emailHint, phoneHint, phone}: IdentityFlowState) {
     const byEmail = step === 'email_verification';
     const title = !byEmail ? 'Потвърди номера' : purpose === 'email_signin' ? 'Код за вход' : 'Потвърди имейла';
     say('identity-verification-title', title);
     say('identity-verification-hint', byEmail ? emailHint : phoneHint || phone);
     say('identity-verification-copy', byEmail ? 'Въведи кода от имейла.' : 'Въведи кода от SMS.');
+  }
 
+  /** All that changes by itself from one second to the next. */
+  function paintCode(state: IdentityFlowState) {
+    const {step, busy, online, resendAfter, codeExpiresIn} = state;
     say('identity-delivery', deliveryText(state), {hides: true});
     const left = `${Math.floor(codeExpiresIn / 60)}:${String(codeExpiresIn % 60).padStart(2, '0')}`;
     const counts = isVerification(step) && codeExpiresIn > 0;

@@ -56,8 +56,11 @@ export function mount({
     elements,
     global,
     onLegalChange: () => legal.close(),
-    onStepChange(step) {
+    onStep(step, entered) {
       if (step !== 'google_redirect') google.drop();
+      if (!entered) return;
+      localSurname.clear();
+      surname.clear();
     },
   });
   const busy = () => painter.last?.busy === true;
@@ -89,8 +92,10 @@ export function mount({
       try {
         onAuthenticated(grant);
       } catch (failure) {
+        // such as a device that stores nothing: the first step says so
         entered = false;
-        throw failure;
+        flow.invalidate();
+        flow.googleHandoffError(failure instanceof Error ? failure.message : String(failure));
       }
     },
     getSessionIdentity,

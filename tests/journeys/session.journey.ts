@@ -68,6 +68,7 @@ test('two tabs whose tokens run out at once refresh them once, and nobody is sig
 
 test('a refresh that fails keeps the session, one that is refused ends it', async ({page, signIn, control}) => {
   await signIn(page);
+  await page.route('**/app.js*', route => route.abort()); // its requests would meet the refusal first
   await page.goto('/');
   await withClient(page);
   const ask = () =>

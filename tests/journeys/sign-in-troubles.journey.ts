@@ -167,4 +167,9 @@ test('the guide explains the ride in four steps and leads back to the form', asy
   await press(page, 'Напред');
   await page.getByRole('button', {name: 'Към входа', exact: true}).last().click();
   await expect(page.getByRole('button', {name: 'Как работи'})).toBeFocused();
+
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('heading', {name: 'Посочи входа'})).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('button', {name: 'Как работи'})).toBeFocused();
 });

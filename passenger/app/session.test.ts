@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {syncPassengerGpsWatch} from './map-host.ts';
+import {neighbours} from './neighbours.ts';
+import {bindSession} from './session.ts';
+import {openShell, position} from './shell.fixture.ts';
+import {shell} from './state.ts';
+
+const watches = new Set<number>();
+const geolocation = {
+  getCurrentPosition() {},
+  watchPosition(report: PositionCallback) {
+    watches.add(1);
+    report(position(10));
+    return 1;
+  },
+  clearWatch: (id: number) => void watches.delete(id),
+};
+const updates = {configure: vi.fn(), syncNative: vi.fn(), invalidateNative: vi.fn()};
+const reload = vi.fn(() => expect([watches.size, shell.pickupGpsFix]).toEqual([0, null]));
+
+let page: ReturnType<typeof openShell>;
+beforeEach(() => {
+  vi.stubGlobal('navigator', {...navigator, geolocation});
+  watches.clear();
+  page = openShell();
+  Object.assign(neighbours, {OstrelRideUpdates: updates});
+  shell.api.onLogout = reload;
+  bindSession();
+  shell.passengerGpsEnabled = true;
+  syncPassengerGpsWatch();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  delete neighbours.OstrelRideUpdates;
+});
+
+test('a session that the server ended lets go of the device before the page loads again', () => {
+  shell.googleLink = {refresh() {}, clear: vi.fn()};
+  expect(watches.size).toBe(1);
+  shell.api.onLogout();
+  expect(reload).toHaveBeenCalledOnce();
+  expect(shell.googleLink.clear).toHaveBeenCalledOnce();
+  expect(updates.invalidateNative).toHaveBeenCalledOnce();
+  shell.googleLink = null;
+});
+
+test('a native shell that sleeps pauses the position, and the ride is read again when it wakes', () => {
+  shell.currentRide = {id: 'r1', status: 'assigned'} as typeof shell.currentRide;
+  window.dispatchEvent(new Event('ostrel-native-pause'));
+  expect([watches.size, shell.pickupGpsFix]).toEqual([0, null]);
+  window.dispatchEvent(new Event('ostrel-native-resume'));
+  expect(watches.size).toBe(1);
+  expect(page.request('/api/rides/r1')).toBeDefined();
+});

@@ -16,49 +16,65 @@ const SCREENS = [
   {name: 'home', control: '#btn-where', phone: '+359888000001'},
 ];
 
-const CODE = /\.(js|css)$/;
-const MAP = /^\/(shared\/maps|map-tiles)\//;
+/** The engine, its worker and tiles; the map loader asks for the engine's style sheet whether a map comes or not. */
+const MAP = /^\/(shared\/maps\/.+\.js|map-tiles\/)/;
 
 declare global {
   var firstUse: Promise<number>;
 }
 
+/** Whatever else the machine does only adds time, so the least of several rounds counts. */
+const ROUNDS = 3;
+
 export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const {name, control, phone, ...limits} of SCREENS) {
-    const open = async () => {
-      const page = await openPage(phone ? {phone} : {});
-      await page.addInitScript(watchFirstUse, control);
-      return page;
-    };
+    let files: Awaited<ReturnType<typeof filesUntil>> = [];
+    const tasks: number[] = [];
+    const first: number[] = [];
+    const later: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      const quick = await openPage(phone ? {phone} : {});
+      await quick.addInitScript(watchFirstUse, control);
+      tasks.push(await longestTask(browser, quick, async () => void (await start(quick)), {own: true}));
+      await quick.context().close();
 
-    const quick = await open();
-    const task = await longestTask(browser, quick, () => start(quick).then(() => {}), {own: true});
-    await quick.context().close();
+      const slow = await openPage(phone ? {phone} : {});
+      const context = slow.context();
+      await context.addInitScript(watchFirstUse, control);
+      await slowDown(slow);
+      const time = await start(slow);
+      files = await filesUntil(slow, time);
+      await slow.close();
+      const again = await context.newPage();
+      await slowDown(again);
+      first.push(time);
+      later.push(await start(again));
+      await context.close();
+    }
 
-    const slow = await open();
-    const session = await slow.context().newCDPSession(slow);
-    await session.send('Network.enable');
-    await session.send('Network.emulateNetworkConditions', SLOW.network);
-    await session.send('Emulation.setCPUThrottlingRate', {rate: SLOW.processor});
-    const first = await start(slow);
-    const files = await filesUntil(slow, first);
-    const again = await start(slow);
-    await slow.context().close();
-
-    const kilobytes = (kind: RegExp) =>
-      files.filter(({path}) => kind.test(path)).reduce((sum, {bytes}) => sum + bytes, 0) / 1000;
+    const kilobytes = (counts: (path: string) => boolean) =>
+      files.reduce((sum, {path, bytes}) => sum + (counts(path) ? bytes / 1000 : 0), 0);
+    const isMap = (path: string) => MAP.test(path);
+    const isCode = (path: string) => /\.(js|css)$/.test(path) && !isMap(path);
     figures.push(
-      {what: `${name}: scripts and styles, compressed`, value: kilobytes(CODE), unit: 'kB', limit: limits.code},
-      {what: `${name}: of the living map`, value: kilobytes(MAP), unit: 'kB', limit: limits.map},
-      {what: `${name}: all together`, value: kilobytes(/^/), unit: 'kB'},
       {what: `${name}: requests`, value: files.length, unit: ''},
-      {what: `${name}: longest task of the page before it`, value: task, unit: 'ms', limit: limits.task},
-      {what: `${name}: usable on a slow phone, first visit`, value: first, unit: 'ms'},
-      {what: `${name}: usable on a slow phone, later visit`, value: again, unit: 'ms'},
+      {what: `${name}: all that was asked for, compressed`, value: kilobytes(() => true), unit: 'kB'},
+      {what: `${name}: of this scripts and styles`, value: kilobytes(isCode), unit: 'kB', limit: limits.code},
+      {what: `${name}: of this the living map`, value: kilobytes(isMap), unit: 'kB', limit: limits.map},
+      {what: `${name}: longest task of the page before it`, value: Math.min(...tasks), unit: 'ms', limit: limits.task},
+      {what: `${name}: usable on a slow phone, first visit`, value: Math.min(...first), unit: 'ms'},
+      {what: `${name}: usable on a slow phone, later visit`, value: Math.min(...later), unit: 'ms'},
     );
   }
   return figures;
+}
+
+async function slowDown(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Network.enable');
+  await session.send('Network.emulateNetworkConditions', SLOW.network);
+  await session.send('Emulation.setCPUThrottlingRate', {rate: SLOW.processor});
 }
 
 /** Opens the page and answers after how many ms the passenger could use the screen. */

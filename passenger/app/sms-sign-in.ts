@@ -37,7 +37,7 @@ const field = (id: string) => $<HTMLInputElement>(`#${id}`);
 
 // ---------- one operation at a time ----------
 
-export function beginPassengerAuth(): Operation | null {
+function beginPassengerAuth(): Operation | null {
   if (passengerAuthOperation) return null;
   const abort = new AbortController();
   const late = Object.assign(new Error('Връзката се забави. Опитай отново.'), {code: 'AUTH_TIMEOUT'});

@@ -147,6 +147,10 @@ test('the map’s line tells the oldest trouble, and offers a retry only for a f
   expect(say('error', 'Картата спря.')).toEqual(['Картата е опростена.', 'Опитай отново']);
   expect(say('ready', '')).toEqual(['Няма снимки.', null]);
   expect(say('satellite', '')).toEqual([null, null]);
+
+  expect(say('error', 'Картата не се зареди.')).toEqual(['Картата не се зареди.', 'Опитай отново']);
+  options.onDisplayMode?.('2d', {fallback: true});
+  expect(text('passenger-map-status')).toBeNull(); // the flat map is there in its place
 });
 
 test('a failed map starts again, and one whose engine never came is replaced', async () => {

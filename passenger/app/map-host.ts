@@ -138,6 +138,10 @@ function paintMessages(): void {
 
 export function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
   shell.passengerMapDisplayMode = mode;
+  if (fallback) {
+    messages.delete('error'); // there is a map after all, with a notice and a retry of its own
+    paintMessages();
+  }
   const other = otherMode().toUpperCase();
   const label = `Премини към ${other} карта`;
   const toggle = element('passenger-map-toggle');

@@ -120,7 +120,7 @@ function place(point: BookingPoint, label: string, mark: string): string {
 
 const openPlannedSheet = (id: Id) => {
   const sheet = document.getElementById('scheduled-trip-detail');
-  return sheet?.dataset['rideId'] === id ? sheet : null;
+  return sheet?.dataset['rideId'] === String(id) ? sheet : null;
 };
 
 /** The ride is under way: what its ticket offered is over. */
@@ -153,7 +153,7 @@ function cancelled(id: Id): void {
 
 export function bindPlanned(): void {
   element('sched-banner-holder').addEventListener('click', event => {
-    const id = (event.target as Element).closest<HTMLElement>('.trip-ticket')?.dataset['rideId'];
-    if (id) openScheduledTrip(id);
+    const pressed = (event.target as Element).closest<HTMLElement>('.trip-ticket')?.dataset['rideId'];
+    for (const id of shell.scheduledRides.keys()) if (String(id) === pressed) openScheduledTrip(id);
   });
 }

@@ -164,6 +164,10 @@ test('a camera that is turned on its way arrives all the same', async () => {
   map.arrive();
   scene.camera.turn({pitch: 0, duration: 320});
   expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 0, duration: 320});
+
+  void scene.setCenter(THERE, 17);
+  scene.setDisplayMode('2d');
+  expect(map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({center: [24.73, 42.16], pitch: 0, bearing: 0}));
 });
 
 const following = async (options: MapSceneOptions = {}) => {

@@ -64,8 +64,9 @@ export class CameraMoves {
   #insetFrame = 0;
   /** A turn that still runs; the next move takes it along, or it would stay half done. */
   #turning: {until: number; to: Pick<CameraTurn, 'pitch' | 'bearing'>} | null = null;
-  /** Goes on to where the present move leads, turning on the way. */
-  #goOn: ((turn: CameraTurn) => void) | null = null;
+  /** Where the present move leads, for a turn that comes on its way. */
+  #way: {ends: number; goOn: (turn: CameraTurn) => void} | null = null;
+  #halting = false;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
@@ -229,9 +230,18 @@ export class CameraMoves {
   /** Looks at the same place in another way; a camera that is on its way somewhere arrives there all the same. */
   turn(turn: CameraTurn): void {
     const {duration, easing: _, ...to} = turn;
-    this.#turning = {until: performance.now() + duration, to};
-    if (this.#goOn) this.#goOn(turn);
+    const now = performance.now();
+    this.#turning = {until: now + duration, to};
+    const way = this.#scene.gestures.mapGestureActive ? null : this.#way;
+    if (way && now < way.ends) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
     else this.#scene.map?.easeTo(turn);
+  }
+
+  /** Stops the camera where it is, for the sake of a turn that comes next and still leads it to its end. */
+  halt(): void {
+    this.#halting = true;
+    this.#scene.map?.stop();
+    this.#halting = false;
   }
 
   #unfinishedTurn(): Partial<CameraTurn> {
@@ -250,14 +260,11 @@ export class CameraMoves {
       const settle = () => {
         clearTimeout(deadline);
         map.off('moveend', settle);
-        if (this.#goOn === mine) this.#goOn = null;
+        if (this.#way === way && !this.#halting) this.#way = null;
         resolve();
       };
-      const ends = performance.now() + duration;
-      const mine = goOn
-        ? (turn: CameraTurn) => goOn({...turn, duration: Math.max(turn.duration, ends - performance.now())})
-        : null;
-      this.#goOn = mine;
+      const way = goOn ? {ends: performance.now() + duration, goOn} : null;
+      this.#way = way;
       const deadline = setTimeout(settle, (Number.isFinite(duration) ? duration : 1200) + SETTLES_WITHIN);
       map.on('moveend', settle);
       try {

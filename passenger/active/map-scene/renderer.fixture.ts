@@ -72,6 +72,7 @@ export class FakeMap {
     this.fire('moveend');
   }
 
+  setMaxPitch = vi.fn();
   triggerRepaint = vi.fn();
   setPaintProperty = vi.fn();
   isMoving = () => this.moving;

@@ -219,7 +219,7 @@ export class MapRendering {
   /** A limit of 0 would flatten the camera in one jump, so an animated way to 2D gets it at its end. */
   #limitPitch(map: RendererMap, mode: DisplayMode, visible: boolean): void {
     this.clearDisplayPitchLock();
-    if (visible) map.stop();
+    if (visible) this.#scene.camera.halt();
     if (mode === '3d' || !visible || reduced() || map.getPitch() <= 0) {
       map.setMaxPitch(mode === '2d' ? 0 : MOBILITY_MAX_PITCH);
       return;

@@ -19,9 +19,18 @@ test('a passenger under way opens the app into the ride, and home never shows on
     })();
   });
 
+  // the page's time stands still until the ride is known, however slow this machine is
+  await page.clock.install({time: '2026-06-01T09:00:00Z'});
+  await page.clock.pauseAt('2026-06-01T09:00:01Z');
+  const known = page.waitForResponse('**/api/rides/active');
   await page.goto('/');
+  await page.clock.runFor(350);
+  await (await known).finished();
 
-  await expect(page.locator('#s-active')).toBeVisible();
+  await expect(async () => {
+    await page.clock.runFor(16);
+    await expect(page.locator('#s-active')).toBeVisible({timeout: 50});
+  }).toPass();
   expect(await page.evaluate('seen')).toEqual([]);
 });
 

@@ -1,7 +1,7 @@
 import {readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import {build as bundle} from 'esbuild';
-import {PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
+import {MAP_MODULES, PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
 
 /**
  * What differs from one deployment to the next. None has a default: a released page hides the line that shows a
@@ -16,7 +16,10 @@ const SETTINGS = {
 
 type Setting = keyof typeof SETTINGS;
 
-/** The page, with everything filled in that the source names in double braces. `version` stands for the release. */
+/**
+ * The page, with everything filled in that the source names in double braces. A control that names a module it needs
+ * in `data-needs` is hidden while the release has none. `version` stands for the release.
+ */
 export async function pageDocument({version, release}: {version: string; release: boolean}): Promise<string> {
   const inline = {
     'install-link': await inlineScript('passenger/head/install-link.ts'),
@@ -27,6 +30,7 @@ export async function pageDocument({version, release}: {version: string; release
 
   return readFileSync(join(ROOT, 'passenger/index.html'), 'utf8')
     .replace(/ data-setting="([\w-]+)"/g, (_, name: Setting) => (setting(name, release) ? '' : ' hidden'))
+    .replace(/ data-needs="([^"]+)"/g, (_, module) => (MAP_MODULES.some(({path}) => path === module) ? '' : ' hidden'))
     .replace(/\{\{([\w-]+)(?: ([^}]+))?\}\}/g, (place, kind: string, argument = '') => {
       switch (kind) {
         case 'release':

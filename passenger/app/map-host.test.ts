@@ -14,7 +14,7 @@ import {
 import {neighbours} from './neighbours.ts';
 import * as pickup from './pickup.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from './shell.fixture.ts';
-import {shell} from './state.ts';
+import {booking, shell} from './state.ts';
 
 vi.mock('./home.ts', {spy: true});
 vi.mock('./pickup.ts', {spy: true});
@@ -249,4 +249,17 @@ test('the dot leaves the map with the screens that show one', () => {
   expect(layer.set).toHaveBeenCalledOnce();
   paintPassengerGps('s-history');
   expect(layer.clear).toHaveBeenCalledOnce();
+});
+
+test('on the map of a trip the dot only shows away from the pickup', () => {
+  updatePassengerGpsFix(position(10));
+  const {latitude: lat, longitude: lng} = position(10).coords;
+  for (const [north, drawn] of [
+    [0, 0],
+    [0.001, 1],
+  ] as const) {
+    booking.pickup = {lat: lat + north, lng, address: 'ул. „Железарска“ 12'};
+    paintPassengerGps('s-options');
+    expect(layer.set).toHaveBeenCalledTimes(drawn);
+  }
 });

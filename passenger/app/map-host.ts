@@ -4,13 +4,14 @@ import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
 import {goHome} from './home.ts';
 import {element, isVisible, visibleScreen} from './library.ts';
+import {metresApart} from './local-metres.ts';
 import {motion, neighbours} from './neighbours.ts';
 import {pausePassengerLocate, resumeHomePickup} from './pickup.ts';
 import {refinePickupLabelFromGps} from './pickup-label.ts';
 import {enterPin} from './pin.ts';
 import {gotoOptions} from './quote.ts';
 import {renderRide} from './ride-status.ts';
-import {type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
+import {booking, type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
 
 export type MapHostId = 'map' | 'map-dest' | 'map-pin' | 'map-options' | 'map-search';
 
@@ -266,12 +267,18 @@ export function stopPassengerGpsWatch(): void {
 export function paintPassengerGps(screen: string | null = visibleScreen()): void {
   const layer = shell.passengerGpsLayer;
   if (!layer) return;
-  if (!passengerGpsMapVisible(screen) || !shell.pickupGpsFix) {
+  const {pickupGpsFix: fix} = shell;
+  if (!passengerGpsMapVisible(screen) || !fix || (screen === 's-options' && standsAtPickup(fix))) {
     layer.clear();
     return;
   }
   gpsScene = screen === 's-active' ? (neighbours.activeScene ?? null) : shell.passengerMap;
-  layer.set(shell.pickupGpsFix);
+  layer.set(fix);
+}
+
+/** On the map of a whole trip the dot would only cover the mark of the pickup. */
+function standsAtPickup(fix: GpsObservation): boolean {
+  return booking.pickup !== null && metresApart(booking.pickup, fix) < 40;
 }
 
 /** Makes the position's layer and listens to what pauses map and position. */

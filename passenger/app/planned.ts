@@ -1,5 +1,6 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {BookingPoint, Id, Instant, RideRecord} from '../../shared/records.ts';
+import {addressBelow} from './address-rows.ts';
 import {passengerLocale} from './formats.ts';
 import {bookingPlace} from './home.ts';
 import {element, messageOf, toast} from './library.ts';
@@ -87,7 +88,8 @@ export function openScheduledTrip(id: Id): void {
     offer.hidden = asking;
     confirm.hidden = !asking;
     error.hidden = true;
-    (asking ? keep : offer).focus();
+    (asking ? keep : offer).focus({preventScroll: true});
+    (asking ? confirm : offer).scrollIntoView({block: 'nearest'}); // on a small phone the answers lie below the fold
   }
 
   control('close').addEventListener('click', closeModal);
@@ -114,8 +116,7 @@ export function openScheduledTrip(id: Id): void {
 function place(point: BookingPoint, label: string, mark: string): string {
   const address = bookingPlace(point, label);
   const name = point.name?.trim() || address;
-  const second = name === address ? '' : `<small>${esc(address)}</small>`;
-  return `<li class="row"><i class="${mark}"></i><span><small>${label}</small><b>${esc(name)}</b>${second}</span></li>`;
+  return `<li class="row"><i class="${mark}"></i><span><small>${label}</small><b>${esc(name)}</b>${addressBelow(name, address)}</span></li>`;
 }
 
 const openPlannedSheet = (id: Id) => {

@@ -1,13 +1,11 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import {element} from './library.ts';
 import {closeModal, modal} from './screens.ts';
-import {booking, passengerSessionCurrent} from './state.ts';
+import {bookingEditable} from './state.ts';
 
 const LONGEST_NOTE = 200; // characters
 
 const field = () => element<HTMLInputElement>('inp-note');
-const editable = () => passengerSessionCurrent() && !booking.passengerOrderPending;
-
 export function paintDriverNote(): void {
   const noted = field().value !== '';
   const button = element('btn-quote-note');
@@ -20,7 +18,7 @@ export function paintDriverNote(): void {
 
 /** The note goes to the driver with the order; the price does not depend on it. */
 function openDriverNote(): void {
-  if (!editable()) return;
+  if (!bookingEditable()) return;
   modal(`
     <header class="dialog-head">
       <h2>Бележка към шофьора</h2>
@@ -34,7 +32,7 @@ function openDriverNote(): void {
   element('close-driver-note').addEventListener('click', closeModal);
   element('driver-note-form').addEventListener('submit', event => {
     event.preventDefault();
-    if (!editable()) return;
+    if (!bookingEditable()) return;
     field().value = element<HTMLTextAreaElement>('driver-note-text').value.trim().slice(0, LONGEST_NOTE);
     paintDriverNote();
     closeModal();

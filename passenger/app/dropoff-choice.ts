@@ -5,7 +5,7 @@ import type {DropoffSuggestion} from '../dropoff-access/dropoff-access.ts';
 import {element, isVisible, toast} from './library.ts';
 import {gotoOptions} from './quote.ts';
 import {passengerOrderLimit} from './quote-rules.ts';
-import {booking, passengerSessionCurrent} from './state.ts';
+import {booking, bookingEditable} from './state.ts';
 
 /*
  * A few places have an entrance that no car reaches, but a taxi rank that the route passes on its way. The passenger may
@@ -51,12 +51,10 @@ function loadRules(): void {
   );
 }
 
-const editable = () => passengerSessionCurrent() && !booking.passengerOrderPending;
-
 function undoButton(): HTMLButtonElement {
   const painted = booking.dropoffAlternative;
   return button('btn btn-quiet', 'Върни първоначалната дестинация', () => {
-    if (!editable() || !painted || activeDropoffAlternative() !== painted) return;
+    if (!bookingEditable() || !painted || activeDropoffAlternative() !== painted) return;
     booking.dropoff = painted.original;
     booking.dropoffAlternative = null;
     void gotoOptions();
@@ -67,7 +65,7 @@ function suggestionButton({target, title, walking}: DropoffSuggestion): HTMLButt
   const {dropoff: original, estimate} = booking;
   const markup = `${icon('map-pin')}<span><b>${esc(title)}</b><small>${esc(walking)}</small></span>${icon('chevron-right')}`;
   return button('row', markup, () => {
-    if (!editable() || !original || booking.dropoff !== original || booking.estimate !== estimate) return;
+    if (!bookingEditable() || !original || booking.dropoff !== original || booking.estimate !== estimate) return;
     booking.dropoffAlternative = {original, target};
     booking.dropoff = target;
     void gotoOptions();

@@ -5,7 +5,7 @@ import {passengerCurrency, passengerMoney} from './formats.ts';
 import {element, messageOf} from './library.ts';
 import {passengerQuoteInputs, refreshPassengerOrderButton} from './quote.ts';
 import {closeModal, modal} from './screens.ts';
-import {booking, passengerSession, passengerSessionCurrent, shell} from './state.ts';
+import {booking, bookingEditable, passengerSession, shell} from './state.ts';
 import {openVoucherEntry} from './voucher.ts';
 
 export {openVoucherEntry} from './voucher.ts';
@@ -30,8 +30,6 @@ interface Offer {
   serviceAt: Instant | null;
   current(): boolean;
 }
-
-const editable = () => passengerSessionCurrent() && !booking.passengerOrderPending;
 
 /** Offers the ways to pay for the shown quote. */
 export async function renderPayList(): Promise<void> {
@@ -124,7 +122,7 @@ function offerRetry(list: HTMLElement): void {
   list.hidden = false;
   list.innerHTML = `<button class="row" type="button" id="pay-retry" data-haptic>${icon('refresh-cw')}<b>Плащането не се зареди · опитай отново</b></button>`;
   element('pay-retry').addEventListener('click', () => {
-    if (editable()) void renderPayList();
+    if (bookingEditable()) void renderPayList();
   });
 }
 
@@ -132,7 +130,7 @@ function paintChooser(list: HTMLElement, offer: Offer): void {
   const row = offer.rows.find(({key}) => key === booking.pay.method) ?? offer.rows[0];
   list.innerHTML = `<button class="row" type="button" id="choose-payment" aria-haspopup="dialog" data-haptic>${icon('wallet')}<b>${esc(row?.label)}</b>${icon('chevron-down')}</button>`;
   element('choose-payment').addEventListener('click', () => {
-    if (editable() && offer.current()) openPaymentChoice(offer);
+    if (bookingEditable() && offer.current()) openPaymentChoice(offer);
   });
 }
 
@@ -156,7 +154,7 @@ function openPaymentChoice(offer: Offer): void {
     for (const button of holder.querySelectorAll<HTMLElement>(selector)) {
       button.addEventListener('click', () => {
         closeModal();
-        if (editable() && current()) action(button);
+        if (bookingEditable() && current()) action(button);
       });
     }
   };

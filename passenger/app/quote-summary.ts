@@ -17,9 +17,12 @@ export function paintItinerary(): void {
   element('quote-pickup-label').textContent = pickup
     ? bookingPlace(pickup, 'Избрано място за вземане')
     : 'Избери място на вземане';
-  element('quote-dropoff-label').textContent = dropoff
-    ? bookingPlace(dropoff, 'Избрана дестинация')
-    : 'Избери дестинация';
+  const destination = dropoff ? bookingPlace(dropoff, 'Избрана дестинация') : 'Избери дестинация';
+  const name = dropoff?.name?.trim() ?? '';
+  const named = name !== '' && destination.startsWith(name) ? name.length : destination.length;
+  const address = document.createElement('span'); // follows the name more quietly
+  address.textContent = destination.slice(named);
+  element('quote-dropoff-label').replaceChildren(destination.slice(0, named), address);
 
   const walk = element('quote-destination-walk');
   const access = dropoff?.dropoff_access;

@@ -35,7 +35,7 @@ import {
 } from './road-access.ts';
 import {openDest} from './search.ts';
 import {passengerScheduleInstant} from './sofia-clock.ts';
-import {booking, passengerService, passengerSession, passengerSessionCurrent, shell} from './state.ts';
+import {booking, bookingEditable, passengerService, passengerSession, passengerSessionCurrent, shell} from './state.ts';
 import {renderStopsChips} from './stops.ts';
 
 export {type OrderLimit, passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
@@ -315,7 +315,7 @@ export function refreshPassengerOrderButton(): void {
 
 export function bindQuote(): void {
   const edit = (field: 'pickup' | 'dropoff') => () => {
-    if (passengerSessionCurrent() && !booking.passengerOrderPending) openDest(field);
+    if (bookingEditable()) openDest(field);
   };
   element('btn-opt-back').addEventListener('click', () => openDest());
   element('btn-quote-pickup').addEventListener('click', edit('pickup'));

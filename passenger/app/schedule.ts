@@ -4,7 +4,7 @@ import {element} from './library.ts';
 import {gotoOptions} from './quote.ts';
 import {closeModal, modal} from './screens.ts';
 import {passengerLocalDateTime, passengerScheduleInstant} from './sofia-clock.ts';
-import {booking, passengerSessionCurrent} from './state.ts';
+import {booking, bookingEditable} from './state.ts';
 
 const MINUTE = 60_000; // ms
 const DAY = 86_400_000; // ms
@@ -16,11 +16,9 @@ const LAST_PAGE = 21; // days from today
 const noon = (date: string) => Date.parse(`${date}T12:00Z`);
 const dateOf = (day: number) => new Date(day).toISOString().slice(0, 10);
 
-const editable = () => passengerSessionCurrent() && !booking.passengerOrderPending;
-
 /** Asks for day and hour of a later ride. */
 export function openPassengerSchedule(): void {
-  if (!editable()) return;
+  if (!bookingEditable()) return;
   const when = element<HTMLInputElement>('inp-when');
   const planned = booking.scheduleEnabled && passengerScheduleInstant(when.value) ? when.value : null;
   const [date = '', clock = ''] = (planned ?? passengerLocalDateTime(Date.now() + 60 * MINUTE)).split('T');
@@ -75,7 +73,7 @@ export function openPassengerSchedule(): void {
     time.ariaInvalid = text ? 'true' : null;
   }
   function plan(wall: string) {
-    if (!editable()) return;
+    if (!bookingEditable()) return;
     booking.scheduleEnabled = wall !== '';
     when.value = wall;
     closeModal();

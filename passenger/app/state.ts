@@ -313,6 +313,9 @@ export function passengerSessionCurrent(
   );
 }
 
+/** False also while an order is on its way: the booking that it was made from stays as it is. */
+export const bookingEditable = (): boolean => passengerSessionCurrent() && !booking.passengerOrderPending;
+
 /** Takes the present session; the answer tells at any later moment whether it still stands. */
 export function passengerSession(): () => boolean {
   const owner = shell.api.user?.id ?? null;

@@ -5,7 +5,7 @@ import {invalidatePin} from './pin.ts';
 import {gotoOptions, playQuoteCue} from './quote.ts';
 import {afterHop} from './screens.ts';
 import {invalidateAddressSearch, openDest} from './search.ts';
-import {booking, MAX_PASSENGER_STOPS, passengerSessionCurrent, shell} from './state.ts';
+import {booking, bookingEditable, MAX_PASSENGER_STOPS, passengerSessionCurrent, shell} from './state.ts';
 
 /*
  * The places on the way. A stop is put together apart from the booking, in `booking.stopAddressEditor`, so that
@@ -15,11 +15,9 @@ import {booking, MAX_PASSENGER_STOPS, passengerSessionCurrent, shell} from './st
 /** What the rows show; unchanged ones keep their focus while a quote is renewed. */
 let renderedStopAddresses = '[]';
 
-const editable = () => passengerSessionCurrent() && !booking.passengerOrderPending;
-
 /** Opens the search for the stop at this place, or for a new one. */
 export function openStopAddress(index: number | null = null): void {
-  if (!editable()) return;
+  if (!bookingEditable()) return;
   const stop = index === null ? null : booking.stops[index];
   if (stop === undefined) return;
   if (!stop && booking.stops.length >= MAX_PASSENGER_STOPS) {
@@ -85,7 +83,7 @@ export function bindStops(): void {
     if (!button) return;
     const {editStop, removeStop} = button.dataset;
     if (editStop) openStopAddress(Number(editStop));
-    if (removeStop && editable()) {
+    if (removeStop && bookingEditable()) {
       booking.stops.splice(Number(removeStop), 1);
       void gotoOptions();
     }

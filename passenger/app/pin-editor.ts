@@ -52,6 +52,8 @@ export function createPinEditor(
   const {target, saving, edited, gpsFix, landmark} = subject;
   let map: MobilitySceneProxy | null = null;
   let settled = subject.start;
+  /** Stands in for the point under the pin where there is no map. */
+  let chosen: LatLng | null = null;
   let moving = false;
 
   let frame: PinFrame | null = null;
@@ -67,8 +69,13 @@ export function createPinEditor(
 
   /** Binds the present booking map; the screen has been shown and has come to rest. */
   function enter(): void {
-    const host = current() ? mapFor('map-pin') : null;
-    if (!host || host.map === map) return;
+    if (!current()) return;
+    const host = mapFor('map-pin');
+    if (!host) {
+      withoutMap();
+      return;
+    }
+    if (host.map === map) return;
     map?.off('moveend', moveEnded);
     map = host.map;
     clearLayers(host);
@@ -77,6 +84,13 @@ export function createPinEditor(
     reframe(true);
     watchSheet();
     paintPassengerGps();
+  }
+
+  /** The map loader is missing: an address that was searched for can still be confirmed, nothing can be pointed at. */
+  function withoutMap(): void {
+    chosen = edited;
+    if (chosen) check();
+    else report({text: 'Картата не се зареди. Опитай пак.', point: null});
   }
 
   function watchSheet(): void {
@@ -143,7 +157,9 @@ export function createPinEditor(
   }
 
   function getPoint(): LatLng | null {
-    if (!map || applying || moving || !current()) return null;
+    if (!current()) return null;
+    if (!map) return chosen;
+    if (applying || moving) return null;
     const foot: [number, number] | null = frame && [frame.x, frame.y];
     const {lat, lng} =
       (foot && (map.getMap()?.unproject(foot) ?? map.getFlatMap()?.containerPointToLatLng(foot))) ?? map.getCenter();

@@ -199,6 +199,17 @@ test('a map that takes its time is asked about its point all the same', async ()
   expect(confirmable()).toBe(true);
 });
 
+test('on a page without maps an address that was searched for can be confirmed, and nothing else', async () => {
+  shell.passengerMap = null;
+  await place('pickup');
+  await reverse().answer(SERVED);
+  expect([text('pin-addr'), confirmable()]).toEqual([HOUSE.address, true]);
+
+  booking.pickup = null;
+  await place('pickup');
+  expect([text('pin-addr'), confirmable()]).toEqual(['Картата не се зареди. Опитай пак.', false]);
+});
+
 test('a map that cannot be loaded says so, and another one takes its place', async () => {
   shell.passengerMap = fakeMap({ready: Promise.reject(new Error('engine'))});
   await place('pickup');

@@ -23,6 +23,7 @@ import {PickupRing} from './pickup-ring.ts';
 const TRAFFIC_CREDITED = 'tomtom_orbis'; // its credit stands even where there is nothing to draw
 
 const TILT_MS = 600;
+const OFFER_ENDS_MS = 800;
 
 /** What callers put on the map besides the route and the car. It is kept, and drawn on whatever map there is. */
 export class MapContent {
@@ -195,14 +196,26 @@ export class MapContent {
 
   // ── Modes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  setMode(mode: MapMode, {recenter = false}: {recenter?: boolean; offer?: boolean; offerPreview?: boolean} = {}): void {
+  setMode(
+    mode: MapMode,
+    {
+      recenter = false,
+      offer = false,
+      offerPreview = false,
+    }: {recenter?: boolean; offer?: boolean; offerPreview?: boolean} = {},
+  ): void {
     const scene = this.#scene;
     const {car, camera, route} = scene;
     if (scene.destroyed) return;
     const changed = mode !== scene.mode;
+    const offerEnded = car.driverFrame.enterMode(mode, {offer, offerPreview});
     scene.mode = mode;
     if (changed) route.clearPresentationRoute();
     route.applyRouteMaterial();
+    if (car.driverFrame.driverOfferPreview) {
+      scene.stopFollow();
+      return;
+    }
 
     const rides = mode === 'navigation' || mode === 'approach';
     if (!rides) scene.stopFollow();
@@ -214,7 +227,13 @@ export class MapContent {
       camera.follow = true;
       scene.options.onFollow(true);
     }
-    if (changed && scene.loaded && scene.isVisible()) {
+    if (!scene.loaded || !scene.isVisible()) return;
+    const frame = offerEnded ? scene.cameraOptions() : null;
+    if (frame) {
+      const duration = reduced() ? 0 : OFFER_ENDS_MS;
+      camera.own(duration);
+      scene.map?.easeTo({...frame, duration});
+    } else if (changed) {
       camera.turn({pitch: scene.rendering.displayPitch(), duration: reduced() ? 0 : TILT_MS});
     }
   }

@@ -73,6 +73,7 @@ export class FakeMap {
   }
 
   setMaxPitch = vi.fn();
+  setPixelRatio = vi.fn();
   triggerRepaint = vi.fn();
   setPaintProperty = vi.fn();
   isMoving = () => this.moving;

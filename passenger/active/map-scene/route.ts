@@ -1,7 +1,7 @@
 import {type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../geometry.ts';
 import {passengerRouteFeature} from '../route-presentation.ts';
 import {passengerRoutePaint} from '../style.ts';
-import type {Easing, LatLngPair, LngLat, VehiclePose} from '../types.ts';
+import type {Easing, LatLngPair, LngLat, MapMode, VehiclePose} from '../types.ts';
 import {fill} from './content-layers.ts';
 import {FlatRoute} from './flat-route.ts';
 import {line} from './map-marks.ts';
@@ -57,7 +57,14 @@ export class JourneyRoute {
 
   /** Where the driven part ends; null while the whole route lies ahead. */
   routeProgressPose(): VehiclePose | null {
-    return this.recapRoute ? null : this.#scene.car.pose;
+    const {car} = this.#scene;
+    return this.recapRoute || car.driverFrame.driverOfferPreview ? null : car.pose;
+  }
+
+  /** An offer's route is shown as it will be driven. */
+  routePaintMode(): MapMode {
+    const {car, mode} = this.#scene;
+    return car.driverFrame.driverOfferPreview ? 'navigation' : mode;
   }
 
   setRoute(
@@ -82,14 +89,21 @@ export class JourneyRoute {
   #provesRoadBehind(): boolean {
     const {passenger, car} = this.#scene;
     const age = performance.now() - car.presentationAcceptedAt;
-    return passenger && !this.presentationStale && age >= 0 && age <= FRESH_FIX && this.#scene.isVisible();
+    return (
+      passenger &&
+      !this.presentationStale &&
+      !car.driverFrame.driverOfferPreview &&
+      age >= 0 &&
+      age <= FRESH_FIX &&
+      this.#scene.isVisible()
+    );
   }
 
   // ── Drawing ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   updateRoute(): void {
     const scene = this.#scene;
-    const {map, loaded, flatMap, layers, passenger, mode} = scene;
+    const {map, loaded, flatMap, layers, passenger} = scene;
     if (flatMap) {
       this.#updateFlat();
       return;
@@ -110,15 +124,15 @@ export class JourneyRoute {
     };
     fill(map, 'journey-route', ground(remaining));
     fill(map, 'journey-completed', ground(completed));
-    layers.bridgeRoads?.setRoute(remaining, mode);
+    layers.bridgeRoads?.setRoute(remaining, this.routePaintMode());
     this.#shown = key;
   }
 
   /** Hands route and progress to the ribbon, which builds anew only for another list. */
   updateMotionRoute(): void {
-    const {layers, mode} = this.#scene;
+    const {layers} = this.#scene;
     const route = this.#drawn;
-    layers.routeMotion?.setRoute(route, mode, () => layers.bridgeRoads?.motionRuns(route));
+    layers.routeMotion?.setRoute(route, this.routePaintMode(), () => layers.bridgeRoads?.motionRuns(route));
     layers.routeMotion?.setPose(this.routeProgressPose());
   }
 
@@ -134,11 +148,15 @@ export class JourneyRoute {
   }
 
   updateFlatPassengerRoute(): void {
-    const {flatMap, look, mode} = this.#scene;
+    const {flatMap, look} = this.#scene;
     if (!flatMap) return;
     this.#flat ??= new FlatRoute(flatMap);
     const split: RouteSplit = splitRoute(this.road, this.routeProgressPose());
-    this.#flat.drawPassenger(split, {theme: look.theme, mode, hidden: look.assistanceRouteActive});
+    this.#flat.drawPassenger(split, {
+      theme: look.theme,
+      mode: this.routePaintMode(),
+      hidden: look.assistanceRouteActive,
+    });
   }
 
   /** The paint of the native layers; the ribbon has its own. */
@@ -150,7 +168,7 @@ export class JourneyRoute {
     themeWeight?: number;
   } = {}): void {
     const scene = this.#scene;
-    const {map, loaded, passenger, layers, mode} = scene;
+    const {map, loaded, passenger, layers} = scene;
     if (!map || !loaded || !passenger) return;
     if (layers.routeMotion?.ready()) {
       if (!themeOnly) scene.updateMotionRoute();
@@ -158,9 +176,11 @@ export class JourneyRoute {
     }
     if (!themeOnly) {
       const {remaining} = splitRoute(this.coordinates, this.routeProgressPose());
-      layers.bridgeRoads?.setRoute(remaining, mode);
+      layers.bridgeRoads?.setRoute(remaining, this.routePaintMode());
     }
-    for (const [id, paint] of Object.entries(passengerRoutePaint(mode, scene.highQuality(), themeWeight))) {
+    for (const [id, paint] of Object.entries(
+      passengerRoutePaint(this.routePaintMode(), scene.highQuality(), themeWeight),
+    )) {
       if (!map.getLayer(id)) continue;
       for (const [name, value] of Object.entries(paint)) {
         if (!themeOnly || name === 'line-color')

@@ -164,3 +164,23 @@ test.each([
     padding: {right: 0, bottom: 0, ...room},
   });
 });
+
+test('a driver sees car and pickup until the car drives off', async () => {
+  const {scene, container} = await car([{...START, heading: 0, ts: 1000}], {operationalDriver: true});
+  Object.defineProperties(container, {clientWidth: {value: 800}, clientHeight: {value: 600}});
+  scene.car.addTo(new FakeMap() as never);
+  scene.setTarget(north(600));
+  const zoom = () => scene.cameraOptions()?.zoom ?? 0;
+  scene.setMode('approach', {offer: true});
+  expect(zoom()).toBeLessThan(17);
+  scene.setMode('approach');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(zoom()).toBeLessThan(17);
+
+  scene.setPose({...north(5), speed: 2, ts: 5000});
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(zoom()).toBeLessThan(17);
+  scene.setPose({...north(10), speed: 3, ts: 9000});
+  await vi.advanceTimersByTimeAsync(950);
+  expect(zoom()).toBe(18.15);
+});

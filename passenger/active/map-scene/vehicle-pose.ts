@@ -5,6 +5,7 @@ import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming} from '../camera.ts';
 import {interpolatePose, nearestRoutePoint, routePoseTransition, validPosition} from '../geometry.ts';
 import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
+import {DriverFrame} from './driver-frame.ts';
 import {taxiPlanMarker} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
@@ -42,17 +43,21 @@ export class VehicleMotion {
   #marker: Marker | null = null;
   #attached = false;
   /** Of the container, px; measured when the map is laid out, never in a frame. */
-  #width = 0;
+  #size = {width: 0, height: 0};
   #flatCar: {map: FlatMap; marker: FlatMarker; plan: HTMLElement | null} | null = null;
+
+  readonly driverFrame: DriverFrame;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
+    this.driverFrame = new DriverFrame(scene);
   }
 
   /** A map is new; its marker is made when the car is first shown as one. */
   addTo(map: RendererMap): void {
     const measure = () => {
-      this.#width = this.#scene.element?.clientWidth ?? 0;
+      const {clientWidth: width = 0, clientHeight: height = 0} = this.#scene.element ?? {};
+      this.#size = {width, height};
     };
     measure();
     map.on('resize', measure);
@@ -79,6 +84,7 @@ export class VehicleMotion {
     if (scene.destroyed || !validPosition(fix) || !Number.isFinite(time)) return;
     if (!immediate && last !== undefined && time <= last) return;
 
+    this.driverFrame.noteDriverDeparture(fix);
     const aligns = immediate && displayTarget !== null && time === last;
     const {interpolate, duration} = poseTransitionTiming({
       elapsedMs: aligns ? ALIGN_MS : last ? time - last : Number.NaN,
@@ -118,7 +124,7 @@ export class VehicleMotion {
   #onRoad({lat, lng, heading}: PoseFix): VehiclePose {
     const target = {lat, lng, heading: Number.isFinite(heading) ? (heading ?? 0) : (this.pose?.heading ?? 0)};
     const {coordinates} = this.#scene.route;
-    if (coordinates.length < 2) return target;
+    if (coordinates.length < 2 || this.driverFrame.driverOfferPreview) return target;
     const {distanceM, point} = nearestRoutePoint(coordinates, target);
     return distanceM < ON_ROAD ? {...target, lng: point[0], lat: point[1]} : target;
   }
@@ -138,7 +144,7 @@ export class VehicleMotion {
     let previous = started;
     let {road} = route;
     const alongRoad = () =>
-      passenger && deadline > started && start !== target
+      passenger && !this.driverFrame.driverOfferPreview && deadline > started && start !== target
         ? routePoseTransition(road, start, target, {durationMs: deadline - started, matched})
         : null;
     let along = alongRoad();
@@ -327,14 +333,16 @@ export class VehicleMotion {
     const {quality, rendering, camera} = this.#scene;
     if (!this.pose) return null;
     const {lng, lat, heading} = this.pose;
+    const {width, height} = this.#size;
     const none = {top: 0, bottom: 0, left: 0, right: 0};
-    return {
+    const follow: CameraFrame = {
       center: [lng, lat],
       bearing: heading,
       zoom: quality === 'low' ? 16.4 : 18.15,
       pitch: rendering.displayPitch(),
-      padding: camera.cameraPadding ?? (this.#width < 760 ? {...none, top: 110} : {...none, top: 60, left: 240}),
+      padding: camera.cameraPadding ?? (width < 760 ? {...none, top: 110} : {...none, top: 60, left: 240}),
     };
+    return this.driverFrame.frame(follow, width, height) ?? follow;
   }
 }
 

@@ -143,25 +143,24 @@ function buildPerimeter(land: Spot[], chance: Chance, floors: number): Volume[] 
   const depth = chance.range(11, 13.5);
   const frame = frameOf(land);
   const ring = plain(land, 2.5);
-  const court = ring.map((spot, i) => {
-    const into = towards(at(ring, i - 1), spot);
-    const out = towards(spot, at(ring, i + 1));
-    const square = Math.max(0.35, 1 + dot(into, out));
-    return add(spot, scale(add(left(into), left(out)), depth / square));
-  });
+  const ways = ring.map((spot, i) => towards(spot, at(ring, i + 1)));
+  /** 2 on a straight side, 1 at a right angle, towards 0 the sharper the corner. */
+  const open = ways.map((way, i) => 1 + dot(at(ways, i - 1), way));
+  const court = ring.map((spot, i) =>
+    add(spot, scale(add(left(at(ways, i - 1)), left(at(ways, i))), depth / at(open, i))),
+  );
   const tall = () => storeys(Math.max(2, Math.round(floors + chance.range(-1.7, 1.9))));
   const sides = ring.map((spot, i) => {
-    const next = at(ring, i + 1);
-    const way = towards(spot, next);
+    const way = at(ways, i);
     return {
       from: spot,
       way,
-      length: distance(spot, next),
       first: dot(minus(at(court, i), spot), way) + 5,
       last: dot(minus(at(court, i + 1), spot), way) - 5,
     };
   });
-  if (frame.short < depth * 2 + 9 || sides.some(side => side.first >= side.last))
+  const noCorner = open.some(share => share < 0.35); // too sharp for a house with two straight wings
+  if (noCorner || frame.short < depth * 2 + 9 || sides.some(side => side.first >= side.last))
     return fill(land, 18, chance)
       .filter(plot => nearestOn([...land, at(land, 0)], centreOf(plot)).distance < 15 && chance.likely(0.94))
       .map(plot => solid(plot, tall()));

@@ -289,6 +289,7 @@ function stops(plan: Plan, places: readonly Place[]): Place[] {
       near.put(around(at(way.line, 0), 0), {name: way.name.replace(/^ул\. /, ''), spot: at(way.line, 0), weight: 70});
 
   const placed = new Grid<Spot>(200);
+  const given = new Set<string>();
   for (const way of plan.ways) {
     if (
       !['primary', 'secondary', 'tertiary'].includes(way.kind) ||
@@ -304,10 +305,12 @@ function stops(plan: Plan, places: readonly Place[]): Place[] {
         [...placed.near(around(spot, 200))].some(other => distance(other, spot) < 200)
       )
         continue;
-      const name = [...near.near(around(spot, 380))].sort(
-        (a, b) => distance(a.spot, spot) + a.weight - distance(b.spot, spot) - b.weight,
-      )[0]?.name;
+      const names = [...near.near(around(spot, 380))]
+        .sort((a, b) => distance(a.spot, spot) + a.weight - distance(b.spot, spot) - b.weight)
+        .map(each => each.name);
+      const name = names.find(each => !given.has(each)) ?? names[0];
       if (!name) continue;
+      given.add(name);
       placed.put(around(spot, 0), spot);
       for (const side of [-1, 1]) {
         const kerb = add(spot, add(scale(left(direction), side * (way.width / 2 + 2)), scale(direction, side * 22)));

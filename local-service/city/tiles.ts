@@ -103,6 +103,8 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
         continue;
       }
       if (set === 'regional' && drawing.properties['class'] === 'rail') continue;
+      // The coarse streets are drawn alike at every height: a tunnel among them would run through the houses above it.
+      if (set === 'basemap' && drawing.properties['brunnel'] === 'tunnel') continue;
       put('transportation', featureOf(drawing));
       if (drawing.properties['name']) put('transportation_name', featureOf(drawing));
     }

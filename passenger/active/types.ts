@@ -312,6 +312,8 @@ export interface RideSceneOptions extends MapSceneOptions {
 export interface MobilitySceneProxy extends MapOperations, RideOperations, MapReadings {
   /** Fails only when the engine could not be loaded; `undefined` when the map was closed meanwhile. */
   ready: Promise<MobilitySceneProxy | undefined>;
+  /** Whether `setSatellite` does anything; not before the engine is there. */
+  hasSatellite(): boolean;
   /** Only where the map was created with `bookingMap` and a `request`. */
   lookupPickupStreet?(fix: LatLng & {accuracy: number}, signal?: AbortSignal): Promise<string | null>;
 }

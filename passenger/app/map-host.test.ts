@@ -188,6 +188,15 @@ test('the view picker offers the other view and says what it does', () => {
   expect([satellite.title, satellite.hasAttribute('aria-description')]).toEqual(['Сателитна карта в 2D', false]);
 });
 
+test.each([true, false])('photographs are offered only on a map that has them (%s)', async has => {
+  const satellite = document.getElementById('passenger-map-satellite') as HTMLElement;
+  expect(satellite.hidden).toBe(true);
+  nextMap = {ready: Promise.resolve(undefined), hasSatellite: () => has};
+  mapFor('map');
+  await settled();
+  expect(satellite.hidden).toBe(!has);
+});
+
 test('an older, vague or untimely position never replaces the kept one', () => {
   expect(updatePassengerGpsFix(position(10, {age: 1000}))?.accuracy).toBe(10);
   expect(updatePassengerGpsFix(position(5, {age: 2000}))).toBeNull();

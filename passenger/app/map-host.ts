@@ -76,7 +76,10 @@ function createBookingMap(bootPreview: boolean): MobilitySceneProxy | null {
   armFirstLight(map);
   map.resize();
   map.ready.then(
-    () => showServiceAreas(map),
+    () => {
+      element('passenger-map-satellite').hidden = !map.hasSatellite();
+      void showServiceAreas(map);
+    },
     () => {
       lifelessMap = map;
     },

@@ -149,6 +149,7 @@ export function createSceneLoader({importEngine, importPickupStreet, takeEarlyMa
       getFlatMap: () => scene?.getFlatMap() ?? null,
       getCenter: () => scene?.getCenter() ?? {...CITY},
       getDisplayMode: () => scene?.getDisplayMode(),
+      hasSatellite: () => typeof scene?.setSatellite === 'function',
       whenFirstIdle() {
         firstIdle ??= isClosed()
           ? Promise.resolve('error')

@@ -148,6 +148,17 @@ test('a move that cuts a change of tilt short finishes it', async () => {
   expect(map.easeTo.mock.lastCall?.[0]).not.toHaveProperty('pitch');
 });
 
+test('a view that was framed flat is tilted again by the next screen of the same mode', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.fitBounds(route, {pitch: 0});
+  map.arrive();
+  scene.setMode('explore');
+  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 38, duration: 600});
+  map.arrive();
+  scene.setMode('explore');
+  expect(map.easeTo).toHaveBeenCalledTimes(1);
+});
+
 test('a camera that is turned on its way arrives all the same', async () => {
   const {scene, map} = await sceneOnFakeMap();
   void scene.setCenter(HERE, 17, {offset: [0, -80]});

@@ -59,6 +59,9 @@ export class CameraMoves {
   /** The scene itself moves the flat map. */
   flatCameraUpdate = false;
 
+  /** A caller chose the tilt for one view; the next mode, the same one included, has its own again. */
+  pitchBorrowed = false;
+
   #containerBox: {left: number; top: number} | null = null;
   #insetTarget: Insets | null = null;
   #insetFrame = 0;
@@ -152,6 +155,7 @@ export class CameraMoves {
     leaveCar();
     const timing = this.cameraTransition('center', 650);
     const given = known({...timing, ...this.#unfinishedTurn(), ...options});
+    this.pitchBorrowed ||= options.pitch !== undefined;
     const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...given, ...turn});
     if (timing.duration === 0) given.duration = 0;
     const command = this.#cameraArc(map, [lng, lat], zoom, given) ?? {run: () => ease(), duration: given.duration ?? 0};
@@ -199,6 +203,7 @@ export class CameraMoves {
     const reveal = scene.route.takeRevealFit();
     const timing = (options.duration === undefined ? reveal : null) ?? this.cameraTransition('frame', 800);
     const {padding = 60, ...given} = known(options);
+    this.pitchBorrowed ||= options.pitch !== undefined;
     // The renderer adds these to what following the car has left on the map.
     const left = map.getPadding();
     const sides = typeof padding === 'number' ? eachSide(() => padding) : {...NO_INSETS, ...padding};
@@ -232,6 +237,7 @@ export class CameraMoves {
     const {duration, easing: _, ...to} = turn;
     const now = performance.now();
     this.#turning = {until: now + duration, to};
+    this.pitchBorrowed = false;
     const way = this.#scene.gestures.mapGestureActive ? null : this.#way;
     if (way && now < way.ends) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
     else this.#scene.map?.easeTo(turn);

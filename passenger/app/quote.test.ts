@@ -153,9 +153,11 @@ test('the route waits for the screen to stand still, and only the present one is
 
   void gotoOptions();
   await opened.request(ESTIMATE, 'POST').answer(quoteOf());
+  const setTarget = vi.mocked(shell.passengerMap?.setTarget ?? vi.fn());
+  setTarget.mockClear();
   opened.show('s-dest');
   land();
-  expect(drawn()).toBe(1);
+  expect([drawn(), setTarget.mock.calls]).toEqual([1, []]);
 });
 
 test.each([

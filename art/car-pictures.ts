@@ -29,7 +29,7 @@ const DUSK = [
   {
     file: 'ioniq-dusk-portrait-v1.webp',
     size: {width: 900, height: 1300},
-    view: {camera: [-2.1, 1.35, 10.2], aim: [0.06, 0.62, 0], field: 33.5, turned: 0.33},
+    view: {camera: [-2.1, 1.35, 10.2], aim: [0.14, 0.6, 0], field: 34.5, turned: 0.33},
   },
   {
     file: 'ioniq-dusk-wide-v1.webp',

@@ -58,7 +58,7 @@ async function plainCar(whole: Part[]) {
   };
   const parts = whole.flatMap(part => {
     const surface = as[part.surface];
-    return surface && !part.inside && !part.livery ? [{...part, surface}] : [];
+    return surface && !part.livery ? [{...part, surface}] : [];
   });
   const size = [0, 1, 2].map(axis => {
     const values = parts.flatMap(({mesh}) => mesh.points.map(point => point[axis] ?? 0));

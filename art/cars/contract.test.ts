@@ -28,7 +28,10 @@ function pieces(document: Document): Piece[] {
       (node.getMesh()?.listPrimitives() ?? []).map((primitive): Piece => {
         const [, , , , , , , , , , , , x, y, z] = node.getWorldMatrix();
         const position = primitive.getAttribute('POSITION')?.getArray() ?? [];
-        const points = Float64Array.from(position as ArrayLike<number>, (value, index) => value + ([x, y, z][index % 3] ?? 0));
+        const points = Float64Array.from(
+          position as ArrayLike<number>,
+          (value, index) => value + ([x, y, z][index % 3] ?? 0),
+        );
         const indices = primitive.getIndices()?.getArray() ?? [];
         return {node, primitive, material: primitive.getMaterial()?.getName() ?? '', points, indices};
       }),

@@ -126,10 +126,10 @@ export async function fittings(design: CarDesign): Promise<Part[]> {
     wheelAt,
     0.42,
   );
-  const carpet = box([0, 0.235, -0.1], [0.79, 0.02, 1.05], 0.015);
+  const carpet = box([0, 0.235, -0.01], [0.85, 0.02, 0.99], 0.015);
   const inside: [Field, Point3, Point3][] = [
     [merged(0.001, seat(0.37), seat(-0.37)), [-0.7, 0.3, seats.front - 0.7], [0.7, 1.35, seats.front + 0.32]],
-    [carpet, [-0.85, 0.15, -1.25], [0.85, 0.3, 1.05]],
+    [carpet, [-0.9, 0.15, -1.3], [0.9, 0.3, 1.1]],
     [bench, [-0.7, 0.3, seats.rear - 0.72], [0.7, 1.3, seats.rear + 0.32]],
     [dash, [-0.8, 0.4, 0.1], [0.8, 1, 1]],
   ];

@@ -13,6 +13,7 @@ import {
   PerspectiveCamera,
   PlaneGeometry,
   PMREMGenerator,
+  PointLight,
   Scene,
   ShaderMaterial,
   SphereGeometry,
@@ -172,6 +173,11 @@ window.photographDusk = async ({model, width, height, rounds, camera: eye, aim, 
 
   const car = await taxi(model);
   car.rotation.y = turned;
+  for (const side of [-1, 1]) {
+    const glow = new PointLight('#fff0cf', 0.35, 1.5);
+    glow.position.set(0, 1.62, 0.02 + side * 0.4);
+    car.add(glow);
+  }
   scene.add(car);
   for (const side of [-1, 1]) {
     const beam = new SpotLight('#eef4ff', 5, 22, 0.42, 0.9, 1.6);

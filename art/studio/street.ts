@@ -91,7 +91,7 @@ export function street(): Group {
   const group = new Group();
   const random = dice(7);
   const boxes = new Boxes();
-  const walls = ['#b98f63', '#8f9fa6', '#a8563f', '#c9b58b', '#6f8a7c', '#9c7f8f', '#d2c7b4'].map(colour =>
+  const walls = ['#8a7355', '#7c8a90', '#7a5a48', '#a39474', '#65796e', '#7d7078', '#a89f90'].map(colour =>
     matt(colour),
   );
   const stone = matt('#6d6a64', 0.95);

@@ -1,5 +1,5 @@
 import type {FastifyInstance} from 'fastify';
-import type {LiveEvent, RideRecord, RideStatus, SessionGrant} from '../shared/records.ts';
+import type {AppRole, LiveEvent, RideRecord, RideStatus, SessionGrant} from '../shared/records.ts';
 import type {City} from './city/city.ts';
 import type {RideClock} from './clock.ts';
 import {PASSENGERS} from './demonstration.ts';
@@ -55,6 +55,11 @@ export function createControl(parts: ControlParts) {
     /** A fresh session, as a sign-in would give it. A number that nobody has yet gets a passenger of its own. */
     signIn({phone = PASSENGERS.private, first_name = 'Проба'}: {phone?: string; first_name?: string}): SessionGrant {
       return sessions.begin(accounts.find('phone', phone) ?? accounts.add({phone, contact_phone: phone, first_name}));
+    },
+
+    /** A session of a driver's or a dispatcher's client, with an account of its own. */
+    signInStaff({role}: {role: AppRole}): SessionGrant {
+      return sessions.begin(accounts.add({role, first_name: 'Проба'}));
     },
 
     /** Places an order for the passenger and takes it to a status; a live ride that is still there is cancelled. */

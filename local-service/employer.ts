@@ -1,14 +1,14 @@
+import {randomUUID} from 'node:crypto';
 import type {FastifyInstance} from 'fastify';
 import type {CorporateBudget, CostCenter, CostCenterPage, VoucherAnswer} from '../shared/records.ts';
-import {Fields} from './fields.ts';
+import {Fields, pageOf} from './fields.ts';
 import type {PassengerAccount} from './identity/accounts.ts';
 import type {Sessions} from './identity/sessions.ts';
 import {Refusal} from './refusal.ts';
 
-const PAGE_SIZE = 20;
-
 /** An employer that pays for its people's rides, within a monthly limit. */
 export class Employer {
+  readonly id = `e_${randomUUID()}`;
   readonly name: string;
   readonly centers: CostCenter[];
   readonly #limitMinor: number;
@@ -88,12 +88,11 @@ export function registerEmployer(server: FastifyInstance, sessions: Sessions): v
     return employerOf(sessions.require(request)).budget(at);
   });
 
-  server.get('/api/corporate/cost-centers', async (request): Promise<CostCenterPage> => {
-    const {centers} = employerOf(sessions.require(request));
-    const page = Math.max(1, Math.floor(Number(new Fields(request.query).text('page')) || 1));
-    const end = page * PAGE_SIZE;
-    return {items: centers.slice(end - PAGE_SIZE, end), has_more: centers.length > end};
-  });
+  server.get(
+    '/api/corporate/cost-centers',
+    async (request): Promise<CostCenterPage> =>
+      pageOf(employerOf(sessions.require(request)).centers, new Fields(request.query)),
+  );
 
   server.post('/api/corporate/vouchers/validate', async (request): Promise<VoucherAnswer> => {
     const code = new Fields(request.body).text('code').toUpperCase();

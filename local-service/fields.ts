@@ -49,6 +49,14 @@ export class Fields {
   }
 }
 
+const PAGE_SIZE = 20;
+
+/** The page of a list that the query names by `page`, from 1. */
+export function pageOf<T>(items: T[], query: Fields): {items: T[]; has_more: boolean} {
+  const end = Math.max(1, Math.floor(Number(query.text('page')) || 1)) * PAGE_SIZE;
+  return {items: items.slice(end - PAGE_SIZE, end), has_more: items.length > end};
+}
+
 export function pointFrom(value: unknown): BookingPoint {
   const fields = new Fields(value);
   const lat = fields.number('lat');

@@ -1,4 +1,4 @@
-import {readFile} from 'node:fs/promises';
+import {readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import {Readable} from 'node:stream';
 import {createGzip} from 'node:zlib';
@@ -26,6 +26,7 @@ import {Refusal} from './refusal.ts';
 import {RideDesk} from './rides/desk.ts';
 import {Fleet} from './rides/fleet.ts';
 import {registerRides} from './rides/routes.ts';
+import {registerStaff} from './staff.ts';
 import {Support} from './support.ts';
 import {registerTown} from './town.ts';
 
@@ -106,7 +107,7 @@ export async function startService({
   );
   server.get('/api/public/client-version', async (_request, reply): Promise<ClientVersion> => {
     reply.header('Cache-Control', 'no-store');
-    return {version: release.version ?? JSON.parse(await readFile(join(client, 'version.json'), 'utf8')).version};
+    return {version: release.version ?? builtVersion(client)};
   });
 
   const signIn = {accounts, sessions, codes, directSignIn, flows: new SignInFlows()};
@@ -115,6 +116,7 @@ export async function startService({
   registerLegal(server);
   registerAccount(server, accounts, sessions);
   registerEmployer(server, sessions);
+  registerStaff(server, accounts, sessions);
   registerTown(server, sessions, city);
   registerRides(server, sessions, desk, fleet);
   support.register(server, sessions, desk);
@@ -180,6 +182,11 @@ function compressAnswers(server: FastifyInstance): void {
   });
 }
 
+/** Read anew each time, since the client can be built again while the service runs. */
+function builtVersion(client: string): string {
+  return JSON.parse(readFileSync(join(client, 'version.json'), 'utf8')).version;
+}
+
 /** Static files as a service worker accepts them: cacheable, without cookies, whatever their query says. */
 async function serveClient(server: FastifyInstance, client: string): Promise<void> {
   await server.register(fastifyStatic, {
@@ -188,8 +195,9 @@ async function serveClient(server: FastifyInstance, client: string): Promise<voi
     preCompressed: true,
     setHeaders(reply, path) {
       const page = /\.html(\.br)?$/.test(path);
-      const versioned = !page && /[?&]v=[0-9a-f]{20}$/.test(reply.request.url);
-      reply.header('Cache-Control', versioned ? 'public, max-age=31536000, immutable' : 'public, no-cache');
+      // Under another release's address the answer is not what that release had, so nobody may keep it there.
+      const lasting = !page && reply.request.url.endsWith(`?v=${builtVersion(client)}`);
+      reply.header('Cache-Control', lasting ? 'public, max-age=31536000, immutable' : 'public, no-cache');
       reply.header('X-Content-Type-Options', 'nosniff');
       if (page) reply.header('Content-Security-Policy', "frame-ancestors 'none'");
     },

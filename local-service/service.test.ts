@@ -3,7 +3,7 @@ import {tmpdir} from 'node:os';
 import {join} from 'node:path';
 import {afterEach, beforeEach, expect, test} from 'vitest';
 import {WebSocket} from 'ws';
-import type {Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
+import type {CostCenterOptions, Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
 import {createCity} from './city/living-city.ts';
 import {PASSENGERS, PASSWORD} from './demonstration.ts';
 import type {Fault} from './faults.ts';
@@ -16,6 +16,7 @@ let printed: string[];
 beforeEach(async () => {
   const client = mkdtempSync(join(tmpdir(), 'client-'));
   writeFileSync(join(client, 'index.html'), '<!doctype html><title>client</title>');
+  writeFileSync(join(client, 'app.js'), '');
   writeFileSync(join(client, 'version.json'), '{"version":"0123456789abcdef0123"}');
   printed = [];
   service = await startService({client, port: 0, city, speed: 1, control: true, print: line => printed.push(line)});
@@ -273,6 +274,24 @@ test('each kind of trouble reaches the client as it would in life, and ends with
   expect((await health())[0]).toBe(200);
 });
 
+test('reasons and cost centres are for the staff that works with them', async () => {
+  const passenger = service.control.signIn({phone: PASSENGERS.corporate});
+  const dispatcher = service.control.signInStaff({role: 'dispatcher'}).access_token;
+  const driver = service.control.signInStaff({role: 'driver'}).access_token;
+  const read = <T>(path: string, token: string) => call<T>('GET', path, undefined, token);
+
+  const options = `/api/admin/corporate/cost-center-options?passenger_id=${passenger.user.id}`;
+  const {body} = await read<CostCenterOptions>(`${options}&page=1`, dispatcher);
+  expect(body).toMatchObject({company_active: true, has_more: true});
+  const last = (await read<CostCenterOptions>(`${options}&page=2`, dispatcher)).body.items.at(-1);
+  expect((await read<CostCenterOptions>(`${options}&selected_id=${last?.id}`, dispatcher)).body.items).toEqual([last]);
+  expect((await read(options, passenger.access_token)).status).toBe(403);
+
+  const reasons = '/api/driver/operation-reasons?context=decline&active=1&page=1';
+  expect((await read(reasons, driver)).body).toMatchObject({items: expect.any(Array), has_more: true});
+  expect((await read(reasons, dispatcher)).status).toBe(403);
+});
+
 test('static files can be kept by a service worker, and unknown addresses answer in the agreed form', async () => {
   for (const path of ['/', '/?v=0123456789abcdef0123', '/index.html?v=0123456789abcdef0123']) {
     const page = await fetch(service.address + path);
@@ -281,6 +300,10 @@ test('static files can be kept by a service worker, and unknown addresses answer
     expect(page.headers.get('cache-control')).not.toMatch(/no-store|private/);
     expect(page.headers.get('set-cookie')).toBeNull();
   }
+  const cached = async (version: string) =>
+    (await fetch(`${service.address}/app.js?v=${version}`)).headers.get('cache-control');
+  expect(await cached('0123456789abcdef0123')).toContain('immutable');
+  expect(await cached('ffffffffffffffffffff')).toContain('no-cache'); // what the next release may put there differs
   expect((await call('GET', '/api/unknown')).body).toEqual({error: 'Няма такъв адрес.'});
   expect((await call('DELETE', '/api/cards/none')).status).toBe(401);
   expect((await call('GET', '/api/public/client-version')).body).toEqual({version: '0123456789abcdef0123'});

@@ -14,7 +14,7 @@ export function registerTown(server: FastifyInstance, sessions: Sessions, city: 
       map: {
         unavailable_reason: 'Местната услуга няма картинна карта.',
         attribution: city.mapRecord.attribution,
-        attribution_url: '/shared/maps/credits',
+        attribution_url: '/shared/maps/credits.html',
       },
       active_ride_map: city.mapRecord,
     }),

@@ -63,11 +63,6 @@ export interface ReverseAnswer {
   in_service_area: boolean;
 }
 
-export interface DestinationDistancesRequest {
-  pickup: LatLng;
-  destinations: LatLng[];
-}
-
 export interface DestinationDistancesAnswer {
   /** One for each asked destination, in its order. */
   distances_m: (number | null)[];
@@ -79,7 +74,7 @@ export interface NearbyAnswer {
 
 export interface PickupAccessRequest {
   pickup: LatLng;
-  dropoff: LatLng | null;
+  dropoff: LatLng;
 }
 
 export interface PickupCandidate extends LatLng {
@@ -169,33 +164,16 @@ export interface SessionGrant {
   verification?: {phone_verified: boolean; email_verified: boolean};
 }
 
-export interface RefreshRequest {
-  refresh_token: string;
-}
-
 export interface RefreshAnswer {
   access_token: string;
   refresh_token: string;
   user?: UserRecord;
 }
 
-export interface LogoutRequest {
-  refresh_token: string | null;
-  push_endpoint: string | null;
-}
-
 /** Answer of `GET /api/me` and of a saved profile. */
 export interface Account extends UserRecord {
   favorites: SavedPlace[];
   corporate: {name: string} | null;
-}
-
-export interface AccountChange {
-  first_name?: string;
-  last_name?: string;
-  email?: string | null;
-  /** The whole list; it replaces the earlier one. */
-  favorites?: SavedPlace[];
 }
 
 export interface LanguagePreference {
@@ -274,11 +252,6 @@ export interface DirectSignInAnswer extends Partial<SessionGrant> {
   available: boolean;
 }
 
-export interface DeliveryAnswer {
-  delivery_status: DeliveryStatus;
-  expires_in_s?: number;
-}
-
 export interface BrowserSignInStart {
   browser_ticket: string;
   authorization_url: string;
@@ -301,14 +274,6 @@ export interface LegalDocument {
   kind: 'terms' | 'privacy';
   version: string;
   text: string;
-}
-
-export interface SmsChallenge {
-  challenge_id?: Id;
-  delivery_status?: DeliveryStatus;
-  dev_code?: string;
-  expires_in_s?: number;
-  resend_after_s?: number;
 }
 
 // Rides
@@ -572,6 +537,13 @@ export interface CostCenterPage {
   has_more: boolean;
 }
 
+/** What a dispatcher may charge a passenger's ride to; a passenger without an employer has none of it. */
+export interface CostCenterOptions extends CostCenterPage {
+  corporate_account_id: Id | null;
+  company_active: boolean;
+  company_name: string | null;
+}
+
 export interface CorporateBudget {
   active: boolean;
   currency: Currency;
@@ -582,11 +554,6 @@ export interface CorporateBudget {
   charged_minor: number;
   reserved_minor: number;
   unresolved_legacy_count: number;
-}
-
-export interface VoucherRequest {
-  code: string;
-  service_at: Instant | null;
 }
 
 export interface VoucherAnswer {
@@ -704,6 +671,21 @@ export interface RideUpdateLease {
   ride_id: Id | null;
 }
 
+// Catalogue of reasons, for the drivers' and the dispatchers' clients
+
+export interface OperationReason {
+  id: Id;
+  version: number;
+  label: string;
+  note_required: boolean;
+  confirmation_required: boolean;
+}
+
+export interface OperationReasonPage {
+  items: OperationReason[];
+  has_more: boolean;
+}
+
 // Live events
 
 export interface DriverPosition extends VehicleFix {
@@ -730,8 +712,3 @@ export type LiveEvent = {event_id?: string} & (
   | {type: 'support_update'; ticket_id: Id}
   | {type: 'position_ack' | 'position_rejected'; [more: string]: unknown}
 );
-
-export interface SubscriptionRequest {
-  type: 'subscribe_ride' | 'unsubscribe_ride';
-  ride_id: Id;
-}

@@ -1,5 +1,5 @@
 import {randomBytes, randomUUID, scryptSync, timingSafeEqual} from 'node:crypto';
-import type {Card, Language, SavedPlace, UserRecord} from '../../shared/records.ts';
+import type {AppRole, Card, Language, SavedPlace, UserRecord} from '../../shared/records.ts';
 import type {Employer} from '../employer.ts';
 import {Refusal} from '../refusal.ts';
 
@@ -9,6 +9,7 @@ export type AccountKind = 'full' | 'guest' | 'local';
 export interface PassengerAccount {
   id: string;
   kind: AccountKind;
+  role: AppRole;
   first_name: string;
   last_name: string | null;
   /** Proven; guests and user-name accounts have none. */
@@ -42,6 +43,7 @@ export class Accounts {
     const account: PassengerAccount = {
       id: `p_${randomUUID()}`,
       kind: 'full',
+      role: 'passenger',
       last_name: null,
       phone: null,
       contact_phone: null,
@@ -77,7 +79,7 @@ export class Accounts {
 export function userRecord(account: PassengerAccount): UserRecord {
   return {
     id: account.id,
-    role: 'passenger',
+    role: account.role,
     first_name: account.first_name,
     last_name: account.last_name,
     email: account.email,

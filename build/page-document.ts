@@ -12,6 +12,7 @@ const SETTINGS = {
   'dispatch-phone-shown': {variable: 'DISPATCH_PHONE_SHOWN', example: '032 000 000'},
   'contact-email': {variable: 'CONTACT_EMAIL', example: 'hello@example.com'},
   'review-page': {variable: 'REVIEW_PAGE', example: 'https://example.com/reviews'},
+  'aerial-photographer': {variable: 'AERIAL_PHOTOGRAPHER', example: ''},
 };
 
 type Setting = keyof typeof SETTINGS;

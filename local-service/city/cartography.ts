@@ -334,6 +334,7 @@ export function drawEnvironment(plan: Plan): {kind: string; ring: Spot[]}[] {
     else if (block.fabric === 'centre') put('grass', innerLand(block, 21));
   }
   for (const ring of hilltops()) put('scrub', ring);
+  for (const way of plan.ways) if (way.kind === 'pedestrian') put('pedestrian_area', strip(way.line, way.width / 2));
   return surfaces;
 }
 

@@ -553,7 +553,7 @@ export interface District {
 }
 
 export const DISTRICTS: District[] = [
-  {name: 'Център', place: 'suburb', fabric: 'centre', at: [24.7468, 42.1415]},
+  {name: 'Център', place: 'suburb', fabric: 'centre', at: [24.7472, 42.1437]},
   {name: 'Център', place: 'neighbourhood', fabric: 'centre', at: [24.75, 42.1385]},
   {name: 'Джумаята', place: 'neighbourhood', fabric: 'centre', at: [24.745, 42.1487]},
   {name: 'Хаджи Димитър', place: 'neighbourhood', fabric: 'centre', at: [24.7507, 42.1517]},

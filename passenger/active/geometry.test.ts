@@ -49,6 +49,7 @@ test('of two segments at the same distance the earlier one wins', () => {
   const route = [m(0, 0), m(100, 0), m(0, 0)];
   expect(nearestRoutePoint(route, at(50, 5))).toMatchObject({index: 0, distanceM: near(5)});
   expect(nearestRoutePoint(route, at(50, 5), 270)).toMatchObject({index: 1, distanceM: near(5)});
+  expect(nearestRoutePoint([...route, [Number.NaN, 0]], at(50, 5)).index).toBe(0);
 });
 
 test('a car keeps the street it is on while its course turns, and else takes the carriageway of its course', () => {

@@ -114,7 +114,7 @@ export function nearestRoutePoint(route: Route, position: LatLng, course?: numbe
       const weight = distance * METRES_PER_DEGREE <= 0.08 ? 0.001 : 1;
       score += ((2.5 * against) / METRES_PER_DEGREE) * weight;
     }
-    if (score >= best) continue;
+    if (!(score < best)) continue; // nor does what is no number
     best = score;
     match = {distanceM: distance * METRES_PER_DEGREE, index, point};
   }

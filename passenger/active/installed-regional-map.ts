@@ -109,6 +109,7 @@ function describedPack(
     pack['direct_osm_format'] === 5 &&
     pack['city_buildings_minzoom'] === 12 &&
     pack['road_structures_url'] === `${root}/road-structures.geojson` &&
+    Array.isArray(pack['bounds']) &&
     JSON.stringify(pack['bounds']) === JSON.stringify(config.building_tiles_bounds) &&
     JSON.stringify(description?.tiles) === JSON.stringify([`${root}/{z}/{x}/{y}.pbf`]);
   if (!genuine || typeof structures !== 'string' || !REVISION.test(structures)) return null;

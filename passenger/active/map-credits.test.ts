@@ -44,6 +44,9 @@ test('full credits become short names, in one order', () => {
     '© OpenStreetMap · © МЗХ',
   );
   expect(credits.shortMapCredits('  Somebody else ')).toBe('Somebody else');
+  document.documentElement.dataset['aerialPhotographer'] = 'Ива Летцова';
+  expect(credits.shortMapCredits('Снимки: ИВА ЛЕТЦОВА, TomTom')).toBe('© OpenAerialMap · © TomTom');
+  delete document.documentElement.dataset['aerialPhotographer'];
 });
 
 test('the source introduces itself for five seconds, once per device', () => {

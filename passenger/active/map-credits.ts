@@ -11,7 +11,11 @@ const CREDITS: [mentions: RegExp, name: string][] = [
 ];
 
 export function shortMapCredits(text: string): string {
-  const names = CREDITS.filter(([mentions]) => mentions.test(text)).map(([, name]) => name);
+  // The photographs may be credited to their photographer alone.
+  const photographer = document.documentElement.dataset['aerialPhotographer'];
+  const isPhotographed = photographer && text.toLowerCase().includes(photographer.toLowerCase());
+  const mentioned = isPhotographed ? `${text} OpenAerialMap` : text;
+  const names = CREDITS.filter(([mentions]) => mentions.test(mentioned)).map(([, name]) => name);
   return names.join(' · ') || text.trim();
 }
 

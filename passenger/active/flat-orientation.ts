@@ -1,4 +1,5 @@
-import type {Map as RendererMap, SymbolLayerSpecification} from 'maplibre-gl';
+import type {SymbolLayerSpecification} from 'maplibre-gl';
+import {addDiscIcon, type IconMap} from './disc-icon.ts';
 import {placeInk, supplyPlaceIcon} from './passenger-places.ts';
 import {
   bulgarianName,
@@ -135,34 +136,13 @@ const PICTOGRAMS: Readonly<Record<string, {fill: string; path: string}>> = {
   park: {fill: '#43765d', path: 'M6 13C4 8 9 6 14 5C14 11 13 15 7 13 M5.5 15L11.5 9'},
   place: {fill: '#79618d', path: 'M4.5 8L10 5L15.5 8Z M6.5 10V13 M10 10V13 M13.5 10V13 M5 15H15'},
 };
-const ICON = {size: 40, scale: 2};
 
 /** Draws the icon that the renderer misses, if it is one of ours. */
-export function supplyOrientationIcon(map: Pick<RendererMap, 'hasImage' | 'addImage'>, id: string): void {
+export function supplyOrientationIcon(map: IconMap, id: string): void {
   if (id.startsWith('destination-')) supplyPlaceIcon(map, id);
   if (!id.startsWith('orientation-')) return;
   const key = id.slice('orientation-'.length);
   const icon = Object.hasOwn(PICTOGRAMS, key) ? PICTOGRAMS[key] : undefined;
   if (!icon || map.hasImage(id)) return;
-
-  const canvas = document.createElement('canvas');
-  canvas.width = ICON.size;
-  canvas.height = ICON.size;
-  const context = canvas.getContext('2d', {willReadFrequently: true}); // read right back
-  if (!context) return;
-
-  context.scale(ICON.scale, ICON.scale);
-  context.beginPath();
-  context.arc(10, 10, 7.8, 0, Math.PI * 2);
-  context.fillStyle = icon.fill;
-  context.fill();
-  context.strokeStyle = 'rgba(232,240,242,.5)';
-  context.lineWidth = 0.7;
-  context.stroke();
-  context.strokeStyle = '#fff';
-  context.lineWidth = 1.5;
-  context.lineCap = 'round';
-  context.lineJoin = 'round';
-  context.stroke(new Path2D(icon.path));
-  map.addImage(id, context.getImageData(0, 0, ICON.size, ICON.size), {pixelRatio: ICON.scale});
+  addDiscIcon(map, id, {...icon, height: 40, radius: 7.8, rim: ['rgba(232,240,242,.5)', 0.7], line: 1.5});
 }

@@ -1,4 +1,5 @@
-import type {Map as RendererMap, SymbolLayerSpecification} from 'maplibre-gl';
+import type {SymbolLayerSpecification} from 'maplibre-gl';
+import {addDiscIcon, type IconMap} from './disc-icon.ts';
 import {bulgarianName, byZoom, type Expression, expression, get, type StyleValue} from './style-expressions.ts';
 
 interface PlaceGroup {
@@ -182,40 +183,27 @@ export function placeSymbol(spatial = false): PlaceSymbol {
   };
 }
 
-const ICON = {width: 40, height: 44, scale: 2};
-
 /** Draws a place's icon when the renderer first asks for it; without a drawing context the name stands alone. */
-export function supplyPlaceIcon(map: Pick<RendererMap, 'hasImage' | 'addImage'>, id: string): void {
+export function supplyPlaceIcon(map: IconMap, id: string): void {
   const [, form, key = ''] = /^destination-(depth|flat)-([a-z]+)$/.exec(id) ?? [];
   const place = Object.hasOwn(GROUPS, key) ? GROUPS[key] : undefined;
   if (!place || map.hasImage(id)) return;
-
-  const canvas = document.createElement('canvas');
-  canvas.width = ICON.width;
-  canvas.height = ICON.height;
-  const context = canvas.getContext('2d', {willReadFrequently: true}); // read right back
-  if (!context) return;
-
-  context.scale(ICON.scale, ICON.scale);
-  if (form === 'depth') {
+  const {fill, path} = place;
+  const standOnGround = (context: CanvasRenderingContext2D) => {
     context.fillStyle = 'rgba(16,21,28,.24)';
     context.beginPath();
     context.ellipse(10, 18, 5, 1.25, 0, 0, Math.PI * 2);
     context.fill();
-    context.fillStyle = place.fill;
+    context.fillStyle = fill;
     context.fill(new Path2D('M7.5 15L10 18.7L12.5 15z'));
-  }
-  context.beginPath();
-  context.arc(10, 10, 7.9, 0, Math.PI * 2);
-  context.fillStyle = place.fill;
-  context.fill();
-  context.strokeStyle = '#e7eaf0';
-  context.lineWidth = 0.85;
-  context.stroke();
-  context.strokeStyle = '#fff';
-  context.lineWidth = 1.45;
-  context.lineCap = 'round';
-  context.lineJoin = 'round';
-  context.stroke(new Path2D(place.path));
-  map.addImage(id, context.getImageData(0, 0, ICON.width, ICON.height), {pixelRatio: ICON.scale});
+  };
+  addDiscIcon(map, id, {
+    height: 44,
+    radius: 7.9,
+    fill,
+    rim: ['#e7eaf0', 0.85],
+    path,
+    line: 1.45,
+    ...(form === 'depth' && {beneath: standOnGround}),
+  });
 }

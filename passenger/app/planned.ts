@@ -1,5 +1,6 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {BookingPoint, Id, Instant, RideRecord} from '../../shared/records.ts';
+import {whenNeeded} from '../../shared/when-needed.ts';
 import {addressBelow} from './address-rows.ts';
 import {passengerLocale} from './formats.ts';
 import {bookingPlace} from './home.ts';
@@ -21,7 +22,9 @@ export function scheduledTime(instant: Instant): string {
 }
 
 /** The ticket's large mark. */
-export const scheduledCalendarDay = new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', day: 'numeric'});
+const scheduledCalendarDay = whenNeeded(
+  () => new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', day: 'numeric'}),
+);
 
 /** Paints the tickets of planned rides on home, the next one first. */
 export function renderSchedBanner(): void {
@@ -31,7 +34,7 @@ export function renderSchedBanner(): void {
 }
 
 function ticket({id, scheduled_for, dropoff}: RideRecord): string {
-  const day = scheduled_for ? scheduledCalendarDay.format(new Date(scheduled_for)) : '';
+  const day = scheduled_for ? scheduledCalendarDay().format(new Date(scheduled_for)) : '';
   const place = dropoff.name || bookingPlace(dropoff, 'Дестинация');
   return `<button class="trip-ticket" type="button" aria-haspopup="dialog" data-ride-id="${esc(id)}" data-haptic>
     <span class="ticket-day" aria-hidden="true">${esc(day)}</span>

@@ -1,6 +1,7 @@
 import {$, icon} from '../../shared/lib/page.ts';
 import type {Instant, RideRecord} from '../../shared/records.ts';
 import {says} from '../../shared/shown-text.ts';
+import {whenNeeded} from '../../shared/when-needed.ts';
 import {passengerText} from './formats.ts';
 import {bookingPlace, homeFocus} from './home.ts';
 import {isVisible, show} from './library.ts';
@@ -59,7 +60,9 @@ function write(id: string, text: string): void {
 
 // What the dispatch is doing
 
-const clock = new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', hour: '2-digit', minute: '2-digit'});
+const clock = whenNeeded(
+  () => new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', hour: '2-digit', minute: '2-digit'}),
+);
 
 interface SearchingText {
   state: string;
@@ -116,8 +119,8 @@ function reservation({incoming_dispatch: car}: RideRecord, now: number): string 
   const until = time(car?.reservation_expires_at);
   if (car?.state !== 'reserved' || !(until > now)) return null;
   const arrival = time(car.estimated_arrival_at);
-  const arrives = Number.isNaN(arrival) ? '' : `Пристигане около ${clock.format(arrival)} · `;
-  return `${arrives}Запазена до ${clock.format(until)}`;
+  const arrives = Number.isNaN(arrival) ? '' : `Пристигане около ${clock().format(arrival)} · `;
+  return `${arrives}Запазена до ${clock().format(until)}`;
 }
 
 export function renderSearchingStatus(ride: RideRecord): void {

@@ -1,23 +1,31 @@
 import type {Instant} from '../../shared/records.ts';
+import {whenNeeded} from '../../shared/when-needed.ts';
 
 /** Rides are planned on the clock of the city, wherever the device believes to be. */
-const sofia = new Intl.DateTimeFormat('en-GB', {
-  timeZone: 'Europe/Sofia',
-  calendar: 'gregory',
-  numberingSystem: 'latn',
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-});
+const sofia = whenNeeded(
+  () =>
+    new Intl.DateTimeFormat('en-GB', {
+      timeZone: 'Europe/Sofia',
+      calendar: 'gregory',
+      numberingSystem: 'latn',
+      year: 'numeric',
+      month: '2-digit',
+      day: '2-digit',
+      hour: '2-digit',
+      minute: '2-digit',
+      hourCycle: 'h23',
+    }),
+);
 
 const DAY = 86_400_000; // ms
 
 /** The city's wall time at an instant: YYYY-MM-DDTHH:MM. */
 export function passengerLocalDateTime(instant: number | Date): string {
-  const parts = new Map(sofia.formatToParts(instant).map(({type, value}) => [type, value]));
+  const parts = new Map(
+    sofia()
+      .formatToParts(instant)
+      .map(({type, value}) => [type, value]),
+  );
   const {year, month, day, hour, minute} = Object.fromEntries(parts);
   return `${year?.padStart(4, '0')}-${month}-${day}T${hour}:${minute}`;
 }

@@ -1,3 +1,5 @@
+import {whenNeeded} from '../../shared/when-needed.ts';
+
 /** Puts a whole text into English; what it does not know comes back as it is. */
 export type Translate = (text: string) => string;
 
@@ -136,19 +138,22 @@ export function englishByRule(text: string, translate: Translate): string | null
   return null;
 }
 
-const dayTime = new Intl.DateTimeFormat('en-GB', {
-  day: 'numeric',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-  timeZone: 'UTC',
-});
+const dayTime = whenNeeded(
+  () =>
+    new Intl.DateTimeFormat('en-GB', {
+      day: 'numeric',
+      month: 'short',
+      hour: '2-digit',
+      minute: '2-digit',
+      hourCycle: 'h23',
+      timeZone: 'UTC',
+    }),
+);
 
 /** "7.3, 9:05", as the service writes a planned pickup, becomes "7 Mar, 09:05"; any other text stays as it is. */
 export function englishDayTime(text: string): string {
   const parts = /^(\d{1,2})\.(\d{1,2}), (\d{1,2}):(\d\d)$/.exec(text);
   if (!parts) return text;
   const [day = 0, month = 0, hour = 0, minute = 0] = parts.slice(1).map(Number);
-  return dayTime.format(Date.UTC(2000, month - 1, day, hour, minute)); // a leap year, since the text names none
+  return dayTime().format(Date.UTC(2000, month - 1, day, hour, minute)); // a leap year, since the text names none
 }

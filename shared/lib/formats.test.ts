@@ -24,5 +24,5 @@ test.each([
 
 test('a time is read on the clock in Sofia, wherever the device is', () => {
   expect(fmtTime('2026-01-05T10:00:00Z')).toContain('12:00');
-  expect(serviceTimestamp.resolvedOptions().timeZone).toBe('Europe/Sofia');
+  expect(serviceTimestamp().resolvedOptions().timeZone).toBe('Europe/Sofia');
 });

@@ -1,16 +1,18 @@
+import {whenNeeded} from '../when-needed.ts';
+
 const NOTHING = '—';
 
-const kilometres = new Intl.NumberFormat('bg-BG', {minimumFractionDigits: 1, maximumFractionDigits: 1});
+const kilometres = whenNeeded(
+  () => new Intl.NumberFormat('bg-BG', {minimumFractionDigits: 1, maximumFractionDigits: 1}),
+);
 
 /** Dates and times of the service: Sofia's clock, whatever the device's own time zone. */
-export const serviceTimestamp = new Intl.DateTimeFormat('bg-BG', {
-  timeZone: 'Europe/Sofia',
-  dateStyle: 'short',
-  timeStyle: 'short',
-});
+export const serviceTimestamp = whenNeeded(
+  () => new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', dateStyle: 'short', timeStyle: 'short'}),
+);
 
 export function fmtKm(metres: number | null | undefined): string {
-  return metres == null ? NOTHING : `${kilometres.format(metres / 1000)} км`;
+  return metres == null ? NOTHING : `${kilometres().format(metres / 1000)} км`;
 }
 
 /** Whole minutes, rounded up, and never less than one. */
@@ -24,7 +26,7 @@ export function fmtLv(amount: number | null | undefined, currency = 'BGN'): stri
 
 export function fmtTime(iso: string | null | undefined): string {
   const instant = iso ? new Date(iso) : null;
-  return instant && Number.isFinite(instant.getTime()) ? serviceTimestamp.format(instant) : NOTHING;
+  return instant && Number.isFinite(instant.getTime()) ? serviceTimestamp().format(instant) : NOTHING;
 }
 
 export type RideStatus = 'searching' | 'assigned' | 'waiting' | 'in_progress' | 'completed' | 'cancelled' | 'no_show';
@@ -68,7 +70,7 @@ declare global {
     fmtMin: typeof fmtMin;
     fmtLv: typeof fmtLv;
     fmtTime: typeof fmtTime;
-    serviceTimestamp: typeof serviceTimestamp;
+    serviceTimestamp: ReturnType<typeof serviceTimestamp>;
     STATUS_BG: typeof STATUS_BG;
     STATUS_BADGE: typeof STATUS_BADGE;
     CATEGORY_BG: typeof CATEGORY_BG;

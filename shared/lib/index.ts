@@ -39,7 +39,12 @@ publish({detachRidePush, enablePush, rideNotificationPermission, urlBase64ToUint
 publish({carIcon, createMap, loadPublicMapConfig, pinIcon, smoothMove});
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});
 publish({createHaptics});
-publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG, serviceTimestamp});
+publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG});
+publish({
+  get serviceTimestamp() {
+    return serviceTimestamp();
+  },
+});
 
 installAppBack(window, document);
 

@@ -12,7 +12,7 @@ const SLOW = {
 
 /** What a passenger does first on each screen. */
 const SCREENS = [
-  {name: 'sign-in', control: '#login-phone', code: 200, map: 0, task: 50},
+  {name: 'sign-in', control: '#identity-phone-entry', code: 200, map: 0, task: 50},
   {name: 'home', control: '#btn-where', phone: '+359888000001'},
 ];
 
@@ -85,7 +85,8 @@ async function start(page: Page): Promise<number> {
 
 /** The control can be used once the launch overlay goes and nothing disables it. */
 function watchFirstUse(control: string): void {
-  globalThis.firstUse = new Promise(resolve => {
+  globalThis.firstUse = new Promise((resolve, reject) => {
+    setTimeout(() => reject(new Error(`${control} cannot be used after a minute`)), 60_000);
     requestAnimationFrame(function look() {
       const element = document.querySelector<HTMLInputElement>(control);
       const covered = !document.querySelector('#passenger-launch[aria-hidden="true"]');

@@ -114,3 +114,39 @@ test('a view transition that is overtaken hands its place on and leaves no mark'
   });
   expect(seen).toEqual({order: ['first', 'second'], midway: true, mark: false});
 });
+
+for (const {device, memory, cores, before, after} of [
+  {device: 'strong', memory: 8, cores: 8, before: ['high', 330, 330], after: ['balanced', 290, 290]},
+  {device: 'modest', memory: 4, cores: 8, before: ['low', 240, 240], after: ['low', 240, 240]},
+]) {
+  test(`a ${device} device moves on the ${before[0]} tier, and on ${after[0]} once its map can’t keep up`, async ({
+    page,
+  }) => {
+    await page.addInitScript(
+      ({memory, cores}) => {
+        Object.defineProperty(navigator, 'deviceMemory', {value: memory});
+        Object.defineProperty(navigator, 'hardwareConcurrency', {value: cores});
+      },
+      {memory, cores},
+    );
+    await page.clock.install();
+    await page.goto('/');
+    const moves = () =>
+      page.evaluate(() => {
+        const sheet = getComputedStyle(document.documentElement).getPropertyValue('--ui-motion-surface');
+        return [
+          document.documentElement.dataset['uiPerformance'],
+          (globalThis as unknown as Scope).OstrelMotion?.ms('surface'),
+          Number.parseFloat(sheet) * (/[^m]s$/.test(sheet) ? 1000 : 1),
+        ];
+      });
+    expect(await moves()).toEqual(before);
+
+    await page.clock.runFor(11_000);
+    await page.evaluate(() => {
+      const detail = {fps: 20, p95Ms: 60, slowRatio: 0.6, lowestQuality: true, source: 'map'};
+      for (let i = 0; i < 2; i++) dispatchEvent(new CustomEvent('ostrel:frame-sample', {detail}));
+    });
+    expect(await moves()).toEqual(after);
+  });
+}

@@ -85,6 +85,20 @@ test('a refresh that fails keeps the session, one that is refused ends it', asyn
   expect(await session(page)).toEqual({identity: null, refresh: null, logouts: 1});
 });
 
+test('a session that the server has ended is over in every tab', async ({page, context, signIn, control}) => {
+  await signIn(page);
+  await page.goto('/');
+  const other = await context.newPage();
+  await other.goto('/');
+  for (const tab of [page, other]) await expect(tab.locator('#s-home')).toBeVisible();
+
+  control.fault({path: '/api/auth/refresh', kind: 'refuse', status: 401});
+  control.expireAccess();
+  await page.evaluate(() => void (globalThis as unknown as Kept).api?.get('/api/me').catch(() => {}));
+  for (const tab of [page, other]) await expect(tab.locator('#s-login')).toBeVisible();
+  expect(await other.evaluate(() => localStorage.getItem('kx_passenger_refresh'))).toBeNull();
+});
+
 test('an answer that breaks off half-way is not taken for an empty one', async ({page, signIn, control}) => {
   await signIn(page);
   await page.goto('/');

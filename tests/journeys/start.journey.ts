@@ -1,4 +1,5 @@
 import {expect, test} from './service.ts';
+import {enterCode, enterPhone, feedback} from './sign-in-form.ts';
 
 test('a passenger under way opens the app into the ride, and home never shows on the way', async ({
   page,
@@ -72,8 +73,10 @@ test('when another tab signs out, nothing of the old session stays on this one',
   expect(await page.evaluate('[api.user, currentRide, ws]')).toEqual([null, null, null]);
 });
 
-test('a script that is missing takes only its own part away', async ({page, signIn}) => {
-  await page.route(/\/(passenger-auth|journey-motion|appearance|shared\/mobility-map)\.js/, route => route.abort());
+test('scripts that fail while they start take only their own part away', async ({page, signIn}) => {
+  await page.route(/\/(passenger-auth|journey-motion|appearance|shared\/mobility-map)\.js/, route =>
+    route.fulfill({contentType: 'text/javascript', body: 'throw new Error("broken")'}),
+  );
   await signIn(page);
   await page.goto('/');
   await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
@@ -88,4 +91,35 @@ test('with scripts off the page says what to do', async ({browser, baseURL}) => 
   await expect(page.locator('.launch-noscript a[href="/install/"]')).toBeVisible();
   await expect(page.locator('.launch-progress')).toBeHidden();
   await context.close();
+});
+
+test('where the browser keeps nothing for the page, signing in says so', async ({
+  page,
+  control,
+  phone,
+  consoleProblems,
+}) => {
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('The operation is insecure.', 'SecurityError');
+    };
+    for (const storage of ['localStorage', 'sessionStorage']) Object.defineProperty(window, storage, {get: refuse});
+  });
+  control.signIn({phone}); // somebody who has an account and no password
+  await page.goto('/');
+  await enterPhone(page, phone);
+  await enterCode(page, control, phone);
+  await expect(feedback(page)).toHaveText('Входът не можа да се запази на това устройство.');
+  expect(consoleProblems).toEqual([]);
+});
+
+test('a page that was kept from an earlier release opens and moves to the present one by itself', async ({page}) => {
+  const {version} = await (await page.request.get('/api/public/client-version')).json();
+  await page.route(/\/$/, async route => {
+    const response = await route.fetch();
+    await route.fulfill({response, body: (await response.text()).replaceAll(version, '0'.repeat(20))});
+  });
+  await page.goto('/');
+  await page.waitForURL(`/?__app_version=${version}`);
+  await expect(page.locator('#s-login')).toBeVisible();
 });

@@ -51,11 +51,13 @@ test('the sheet follows the finger without a layout, and its riders and button c
   await finger.move(-120, {frames: 30});
   expect((await layouts()) - before).toBe(0);
   expect(await top()).toBeCloseTo(start - 140, 0);
-  expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
+  const landed = (await top('#btn-home-locate')) - (await top());
+  expect(Math.abs(landed - rider)).toBeLessThan(1); // the button stands on whole pixels, the dock need not
 
   await finger.up();
   await settled('expanded');
-  expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
+  const rested = (await top('#btn-home-locate')) - (await top());
+  expect(Math.abs(rested - rider)).toBeLessThan(1); // at rest it stands on a whole pixel
 });
 
 test('a short flick or a long pull carries the sheet on, a short pull does not', async ({page}) => {

@@ -14,7 +14,7 @@ export default defineConfig({
   reporter: [['list']],
   use: {
     viewport: {width: 390, height: 844},
-    deviceScaleFactor: 2,
+    deviceScaleFactor: 1, // a finer picture costs twice the time where no graphics card draws it
     hasTouch: true,
     isMobile: true,
     locale: 'bg-BG',

@@ -43,10 +43,13 @@ test('home knows where the passenger stands, how many cars are near and where th
 });
 
 test('a vague position sets no pickup; once it is exact, the locate button does', async ({page, context, signIn}) => {
-  await standAt(context, 70);
+  await context.grantPermissions(['geolocation']);
+  await context.setGeolocation({...CENTRE, accuracy: 70});
   await signIn(page);
   await page.goto('/');
+  await page.getByRole('button', {name: 'Избери дестинация'}).click({trial: true}); // the search begins with home
   await expect(pickup(page)).toContainText('Търсим местоположението ти…');
+  await standAt(context, 70);
   await expect(pickup(page)).toContainText(choosePlace, {timeout: 15_000});
 
   await standAt(context, 8);

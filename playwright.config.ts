@@ -9,12 +9,12 @@ export default defineConfig({
   fullyParallel: true,
   forbidOnly: Boolean(process.env['CI']),
   retries: process.env['CI'] ? 1 : 0,
-  workers: 4,
+  workers: '50%', // the other cores draw the maps
   timeout: 40_000,
   reporter: [['list']],
   use: {
     viewport: {width: 390, height: 844},
-    deviceScaleFactor: 1, // a finer picture costs twice the time where no graphics card draws it
+    deviceScaleFactor: 1, // a finer picture only takes longer where no graphics card draws it
     hasTouch: true,
     isMobile: true,
     locale: 'bg-BG',

@@ -58,6 +58,7 @@ export function createRendererMap(
   const bounds = config.exploration_bounds || config.bounds;
   const [lat, lng] = scene.camera.center ?? [];
   const center: LngLat | undefined = lat !== undefined && lng !== undefined ? [lng, lat] : config.center;
+  const themeWeight = scene.look.updateSceneAppearance(); // the theme may have changed since the scene was made
   const pixelRatio = rendering.rasterBudget.syncNative(qualityPixelRatio(scene.quality, devicePixelRatio));
 
   let created: RendererMap | null = null;
@@ -73,7 +74,7 @@ export function createRendererMap(
     maxZoom,
     transformCameraUpdate: next => (created && scene.map === created ? zoomCamera.update(next, limits()) : {}),
     ...(priority && {transformRequest: (url, kind) => priority.request(url, kind)}),
-    // Regional tiles end long before the closest zoom and are read once for all of them.
+    // Regional tiles end long before the closest zoom, which is still drawn from them.
     ...(regionalTiles && {zoomLevelsToOverscale: 7}),
     ...(bounds && {maxBounds: bounds}),
     renderWorldCopies: false,
@@ -94,7 +95,7 @@ export function createRendererMap(
   function sceneStyle(): StyleSpecification {
     const style = navigationStyle(config, {
       appearance: options.appearance,
-      themeWeight: scene.look.sceneMaterialWeight,
+      themeWeight,
       operationalDriver: driver,
       officeStreetMap: mode === 'dispatch' || options.officeStreetMap === true,
       passengerPlaces: !driver,
@@ -103,7 +104,7 @@ export function createRendererMap(
     if (overview)
       addRegionalStartupCoverage(style, {
         detailed,
-        themeWeight: scene.look.sceneMaterialWeight,
+        themeWeight,
         operationalDriver: driver,
       });
     if (flat) {

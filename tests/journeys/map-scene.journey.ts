@@ -56,13 +56,18 @@ function disorder(seed: number, length: number): [name: string, after: number][]
   return Array.from({length}, () => [kinds[next(kinds.length)] ?? 'retry', next(4) === 0 ? next(700) : next(60)]);
 }
 
-for (const seed of [11, 23, 37, 58]) {
-  test(`whatever comes in the middle of a start, one living map is left (${seed})`, async ({page}) => {
+for (const [seed, mode] of [
+  [11, '3d'],
+  [23, '2d'],
+  [37, '3d'],
+  [58, '2d'],
+] as const) {
+  test(`whatever comes in the middle of a start, one living map is left in ${mode} (${seed})`, async ({page}) => {
     await openBench(page);
     const steps = disorder(seed, 24);
     const sources = Object.fromEntries(Object.entries(DISTURBANCES).map(([name, act]) => [name, act.toString()]));
     const left = await page.evaluate(
-      async ([order, acts]) => {
+      async ([order, acts, last]) => {
         const {open, still, reports} = bench;
         const scene = open();
         for (const [name, after] of order) {
@@ -74,7 +79,7 @@ for (const seed of [11, 23, 37, 58]) {
           await new Promise(resolve => setTimeout(resolve, after));
         }
         scene.setCovered(false);
-        scene.setDisplayMode('3d');
+        scene.setDisplayMode(last);
         await new Promise(resolve => setTimeout(resolve, 300));
         await still(scene);
         const alive = {
@@ -82,7 +87,7 @@ for (const seed of [11, 23, 37, 58]) {
           credits: document.querySelectorAll('.bench-map .map-credit-line').length,
           painted: scene.hasGeography(),
           mode: scene.getDisplayMode(),
-          pitched: (scene.getMap()?.getMaxPitch() ?? 0) > 0,
+          tilted: (scene.getMap()?.getPitch() ?? 0) > 0,
           last: reports.at(-1),
         };
         scene.destroy();
@@ -93,14 +98,14 @@ for (const seed of [11, 23, 37, 58]) {
         await new Promise(resolve => setTimeout(resolve, 800));
         return {...alive, late: reports.length - told, leftovers: document.querySelectorAll('.bench-map *').length};
       },
-      [steps, sources] as const,
+      [steps, sources, mode] as const,
     );
     expect(left, JSON.stringify(steps)).toEqual({
       canvases: 1,
       credits: 1,
       painted: true,
-      mode: '3d',
-      pitched: true,
+      mode,
+      tilted: mode === '3d',
       last: '1 ready',
       late: 0,
       leftovers: 0,
@@ -110,6 +115,16 @@ for (const seed of [11, 23, 37, 58]) {
 
 test('twenty maps, opened and closed at every stage, leave nothing behind', async ({page, consoleProblems}) => {
   await openBench(page, consoleProblems);
+  await page.evaluate(() => {
+    const {getContext} = HTMLCanvasElement.prototype;
+    const made = new Set<WeakRef<WebGL2RenderingContext>>();
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, ...asked: [string]) {
+      const context = getContext.apply(this, asked);
+      if (context instanceof WebGL2RenderingContext) made.add(new WeakRef(context));
+      return context;
+    } as typeof getContext;
+    Object.assign(globalThis, {made});
+  });
   const openings = (count: number) =>
     page.evaluate(async times => {
       const refs: WeakRef<object>[] = [];
@@ -125,14 +140,36 @@ test('twenty maps, opened and closed at every stage, leave nothing behind', asyn
       Object.assign(globalThis, {refs});
       return refs.length;
     }, count);
+
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable');
+  const left = async () => {
+    await page.waitForTimeout(1600); // timers that were running may end
+    await page.requestGC();
+    const {metrics} = await devtools.send('Performance.getMetrics');
+    const metric = (name: string) => metrics.find(each => each.name === name)?.value ?? Number.NaN;
+    return {listeners: metric('JSEventListeners'), nodes: metric('Nodes'), heap: metric('JSHeapUsedSize')};
+  };
+
+  await openings(4); // what the engine makes once for the page
+  const before = await left();
   expect(await openings(20)).toBeGreaterThan(30);
-  await page.waitForTimeout(1600); // timers that were running may end
-  await page.requestGC();
+  const after = await left();
   const alive = await page.evaluate(() => {
-    const {refs} = globalThis as unknown as {refs: WeakRef<object>[]};
-    return refs.map(ref => ref.deref()?.constructor.name).filter(Boolean);
+    const {refs, made} = globalThis as unknown as {
+      refs: WeakRef<object>[];
+      made: Set<WeakRef<WebGL2RenderingContext>>;
+    };
+    return {
+      objects: refs.map(ref => ref.deref()?.constructor.name).filter(Boolean),
+      contexts: [...made].filter(ref => ref.deref()?.isContextLost() === false).length,
+    };
   });
-  expect(alive.length).toBeLessThanOrEqual(2); // the engine remembers the last map that it worked on
+  expect(alive.objects.length).toBeLessThanOrEqual(2); // the engine remembers the last map that it worked on
+  expect(alive.contexts).toBe(0);
+  expect(after.listeners - before.listeners).toBeLessThan(10);
+  expect(after.nodes - before.nodes).toBeLessThan(40);
+  expect(after.heap - before.heap).toBeLessThan(4_000_000);
   expect(consoleProblems).toEqual([]);
 });
 
@@ -184,6 +221,7 @@ test('a lost graphics context comes back with the same view and every layer', as
     ]);
     scene.setPoints([{lat: 42.145, lng: 24.76, kind: 'pickup'}]);
     scene.setTarget({lat: 42.146, lng: 24.761});
+    scene.setDisplayMode('2d');
     scene.setDisplayMode('3d');
     scene.setTheme('light');
     scene.resize();
@@ -195,10 +233,11 @@ test('a lost graphics context comes back with the same view and every layer', as
     const after = scene.getMap();
     const {lng, lat} = scene.getCenter() as {lng: number; lat: number};
     const view = [lng, lat, after?.getZoom(), after?.getBearing()].map(value => Number(value?.toFixed(3)));
+    const tilted = (after?.getPitch() ?? 0) > 0;
     const order = after?.getLayersOrder() ?? [];
     const below = order.indexOf('world-surface-materials') < order.indexOf('building-flat');
     scene.destroy();
-    return {replaced: before !== after, view, log, below, reports};
+    return {replaced: before !== after, view, tilted, log, below, reports};
   });
   expect(seen.reports).toEqual([
     '1 loading: Зареждаме Пловдив',
@@ -208,7 +247,7 @@ test('a lost graphics context comes back with the same view and every layer', as
     '1 loading: Зареждаме Пловдив',
     '1 ready',
   ]);
-  expect(seen).toMatchObject({replaced: true, view: [24.76, 42.145, 16.5, 12], below: true});
+  expect(seen).toMatchObject({replaced: true, view: [24.76, 42.145, 16.5, 0], tilted: true, below: true});
   const life = (name: string) => ['added', 'high', 'drawn', 'removed'].map(step => `${name} ${step}`);
   expect(seen.log).toEqual([...life('coat 1'), ...life('coat 2')]);
 });

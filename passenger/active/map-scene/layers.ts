@@ -1,12 +1,14 @@
 import {PASSENGER_FIELD_OF_VIEW} from '../camera.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../scene-detail.ts';
 import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style.ts';
+import {expression} from '../style-expressions.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
 import type {CityCarsLayer, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
 import {empty, line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {statistics} from './statistics.ts';
 
+const UNDER_CARS = expression('step', ['zoom'], 1, 14, 0);
 const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
 
 /**
@@ -108,7 +110,12 @@ export class SceneLayers {
     this.passengerDetailMap = map;
     scene.look.forgetDetail();
     if (!early) this.addPassengerEnvironment();
-    if (scene.passenger) this.#addPassengerCity(map);
+    if (!scene.passenger) return;
+    try {
+      this.#addPassengerCity(map);
+    } catch (failure) {
+      console.warn('Close city:', failure); // this runs within the renderer's frame, which must go on
+    }
   }
 
   #addPassengerCity(map: RendererMap): void {
@@ -243,7 +250,15 @@ export class SceneLayers {
         assignedModel: () => scene.assignedModelUrl(),
       }) ?? null;
     if (this.passengerCars) map.addLayer(this.passengerCars, below(map, 'fleet-labels'));
+    this.fadeFleetIcons();
     return this.passengerCars;
+  }
+
+  /** Flat fleet icons give way to the city's own cars, as soon as these can be drawn. */
+  fadeFleetIcons(): void {
+    const {map, displayMode} = this.#scene;
+    if (!this.passengerCars?.ready() || !map?.getLayer('fleet-cars')) return;
+    map.setPaintProperty('fleet-cars', 'icon-opacity', displayMode === '3d' ? UNDER_CARS : 1);
   }
 
   setCloseCityQuality(quality: QualityTier): void {

@@ -50,7 +50,9 @@ export class Lifecycle {
     this.#leaveMap();
     scene.resourceBudget.destroy();
     scene.resourceBudget = mapResourceBudget({maxBytes: scene.resourceProfile.coldBytes});
-    scene.ready = this.start(replacement);
+    const generation = scene.generation + 1;
+    const ready = this.start(replacement);
+    if (scene.generation === generation) scene.ready = ready; // its first report may have started yet another
   }
 
   destroy(): void {

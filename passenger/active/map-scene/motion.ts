@@ -74,7 +74,7 @@ export function reduced(): boolean {
   return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false;
 }
 
-const NUMBER = String.raw`\s*(-?(?:\d+\.?\d*|\.\d+))\s*`;
+const NUMBER = String.raw`\s*([-+]?(?:\d+\.?\d*|\.\d+))\s*`;
 const BEZIER = new RegExp(`cubic-bezier\\(${[NUMBER, NUMBER, NUMBER, NUMBER].join(',')}\\)`);
 
 /** The function of a CSS timing text, for what a script draws itself. */

@@ -72,3 +72,24 @@ test('a map that comes to rest after an error is sound', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   expect(reports).toEqual([]);
 });
+
+test('after newer data the city is looked for again, and one more frame is drawn for what waits for it', async () => {
+  const {scene, map, city, reports} = await watched();
+  city.painted = true;
+  map.fire('idle');
+  scene.geography.geographyAvailable = false;
+  map.triggerRepaint.mockClear();
+  map.fire('idle');
+  map.fire('idle');
+  expect([scene.geography.geographyAvailable, reports]).toEqual([true, ['ready']]);
+  expect(map.triggerRepaint).toHaveBeenCalledTimes(1);
+});
+
+test('a coarse tile that failed lets the fine ones inside it go', async () => {
+  const {scene, map} = await watched();
+  const accept = vi.fn();
+  scene.regional.priority = {accept, request: () => undefined, destroy() {}};
+  const tile = {state: 'errored'};
+  map.fire('error', {sourceId: 'regional-startup', tile, error: new Error('503')});
+  expect(accept).toHaveBeenCalledWith({sourceId: 'regional-startup', tile});
+});

@@ -38,15 +38,14 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
 
   function publish(allowFullQuery = false): void {
     if (!isCurrent()) return;
-    if (!published) {
-      if (!scene.hasGeography(allowFullQuery)) return;
-      published = true;
-      options.onStatus('ready', '');
-      if (!isCurrent()) return;
-      map.triggerRepaint();
-      scene.readyShown();
-    }
+    const known = geography.geographyAvailable;
+    if (!scene.hasGeography(allowFullQuery)) return;
     clearTimeout(silence);
+    if (!known) map.triggerRepaint(); // what waits for a painted city comes with that frame
+    if (published) return;
+    published = true;
+    options.onStatus('ready', '');
+    if (isCurrent()) scene.readyShown();
   }
 
   /** One cheap look for each batch of tiles, until the city is there. */
@@ -69,8 +68,9 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   }
 
   function noteError(event: unknown): void {
-    const {sourceId, error} = event as {sourceId?: string; error?: unknown};
-    if (!isCurrent() || sourceId?.startsWith('satellite-')) return;
+    const {error, ...about} = event as {error?: unknown} & Partial<MapSourceDataEvent>;
+    if (!isCurrent() || about.sourceId?.startsWith('satellite-')) return;
+    regional.priority?.accept(about);
     console.warn('Mobility map:', error);
     degraded ??= setTimeout(check, DEGRADED_MS);
   }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import type {ActiveRideMapConfig, FrameSample, MapMode, MapSceneOptions, QualityTier} from '../types.ts';
+import type {MapScene} from './map-scene.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
@@ -99,6 +100,18 @@ describe('between 2D and 3D', () => {
     void scene.setDisplayMode('2d');
     map.arrive();
     expect(limits).toEqual([62, 0]);
+  });
+
+  test.each<[when: string, hide: (scene: MapScene) => void]>([
+    ['nothing is drawn yet', scene => void Object.assign(scene, {loaded: false})],
+    ['nobody sees the map', scene => scene.setCovered(true)],
+  ])('while %s the camera is where it belongs at once', async (_, hide) => {
+    const {scene, map, limits} = await open();
+    hide(scene);
+    void scene.setDisplayMode('2d');
+    void scene.setDisplayMode('3d');
+    expect(limits).toEqual([0, 62]);
+    expect(map.jumpTo.mock.calls).toEqual([[{pitch: 0, bearing: 0}], [{pitch: 38}]]);
   });
 
   test('a switch in slices waits for its camera, and a direct one retires it', async () => {

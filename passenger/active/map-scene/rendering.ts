@@ -5,7 +5,6 @@ import {chooseQuality, validPosition} from '../geometry.ts';
 import {constrainedDriverMap, mobilityRasterBudget, qualityPixelRatio, type RasterBudget} from '../performance.ts';
 import {hasCanonicalRegionalGeometry} from '../regional-geometry.ts';
 import {cityOverviewEnabled} from '../scene-detail.ts';
-import {expression} from '../style-expressions.ts';
 import type {DisplayMode, MapMode, QualityPreference, QualityTier, RendererMap} from '../types.ts';
 import {deviceHints, deviceStorage} from './device.ts';
 import type {MapScene} from './map-scene.ts';
@@ -20,8 +19,6 @@ const PITCH_MS = 500;
 const SWITCH_MS = 500;
 
 const NATIVE_VOLUMES = ['buildings-3d', 'buildings-overview-3d', 'buildings-3d-startup'];
-/** Flat fleet icons give way to the city's own cars. */
-const FLEET_ICONS_UNDER_CARS = expression('step', ['zoom'], 1, 14, 0);
 
 /** How well and in which mode the map is drawn, and the change from one to the other. */
 export class MapRendering {
@@ -175,10 +172,12 @@ export class MapRendering {
     }
     if (scene.destroyed || scene.map !== map || this.displayMode !== mode) return undefined; // the report changed it
 
-    const visible = map !== null && scene.isVisible();
-    if (changed && map) this.#limitPitch(map, mode, visible);
+    const seen = map !== null && scene.loaded && scene.isVisible();
+    if (changed && map) this.#limitPitch(map, mode, seen);
     const move = () => {
-      if (visible && changed && !deferCamera) this.#moveCamera();
+      if (!changed || !map || deferCamera) return;
+      if (seen) this.#moveCamera(map);
+      else map.jumpTo({pitch: this.displayPitch(), ...(mode === '2d' && {bearing: 0})});
     };
     if (chunked && scene.loaded && map) {
       this.#switchInSlices(map, move);
@@ -205,9 +204,8 @@ export class MapRendering {
     });
   }
 
-  #moveCamera(): void {
-    const {map, camera, car, loaded} = this.#scene;
-    if (!map || !loaded) return;
+  #moveCamera(map: RendererMap): void {
+    const {camera, car} = this.#scene;
     const {duration, easing} = camera.cameraTransition('projection', SWITCH_MS);
     const followed = camera.follow && car.pose ? this.#scene.cameraOptions() : null;
     camera.own(duration);
@@ -217,10 +215,10 @@ export class MapRendering {
   }
 
   /** A limit of 0 would flatten the camera in one jump, so an animated way to 2D gets it at its end. */
-  #limitPitch(map: RendererMap, mode: DisplayMode, visible: boolean): void {
+  #limitPitch(map: RendererMap, mode: DisplayMode, seen: boolean): void {
     this.clearDisplayPitchLock();
-    if (visible) this.#scene.camera.halt();
-    if (mode === '3d' || !visible || reduced() || map.getPitch() <= 0) {
+    if (seen) this.#scene.camera.halt();
+    if (mode === '3d' || !seen || reduced() || map.getPitch() <= 0) {
       map.setMaxPitch(mode === '2d' ? 0 : MOBILITY_MAX_PITCH);
       return;
     }
@@ -241,7 +239,6 @@ export class MapRendering {
   /** The map goes: nothing that waits for its camera may go on. */
   leaveMap(): void {
     this.clearDisplayPitchLock();
-    this.#revision++;
     if (this.#switches) this.#switches++;
     this.#moving = 0;
   }
@@ -253,7 +250,8 @@ export class MapRendering {
     const {map} = scene;
     if (!map || !scene.loaded) return;
     const mine = ++this.#revision;
-    const isCurrent = () => !scene.destroyed && scene.loaded && scene.map === map && mine === this.#revision;
+    const isCurrent = () =>
+      !scene.destroyed && scene.loaded && scene.map === map && (!chunked || mine === this.#revision);
     const nextSlice = async () => {
       await yieldFrame();
       return isCurrent();
@@ -292,9 +290,7 @@ export class MapRendering {
     if (!layers.passengerCars && content.fleet?.length) {
       layers.ensurePassengerCityCars()?.setFleet(content.fleet.filter(validPosition));
     }
-    if (layers.passengerCars?.ready() && map.getLayer('fleet-cars')) {
-      map.setPaintProperty('fleet-cars', 'icon-opacity', this.displayMode === '3d' ? FLEET_ICONS_UNDER_CARS : 1);
-    }
+    layers.fadeFleetIcons();
     if (this.leanDriverMap && this.explicitDriverDetail()) layers.addPassengerDetailLayers();
 
     const show = (id: string, visible: boolean) => {

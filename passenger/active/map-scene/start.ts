@@ -173,15 +173,16 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
   });
 
   const hasCar = () => isCurrent() && scene.loaded && car.pose !== null;
-  map.on('zoom', event => {
-    if ('passengerFollowFrame' in event || !hasCar()) return;
+  /** Frames that ride with the car paint it anyway. */
+  const noteZoom = (event: object) => {
+    if ('passengerFollowFrame' in event || !hasCar()) return false;
     if (passenger && !driver) carViewChanged = true;
     else car.updateVehicleRepresentation();
-  });
-  map.on('zoomend', () => {
-    if (!hasCar()) return;
-    carViewChanged = true;
-    map.triggerRepaint();
+    return true;
+  };
+  if (passenger) map.on('zoom', noteZoom);
+  map.on('zoomend', event => {
+    if (noteZoom(event)) map.triggerRepaint();
   });
   map.on('styledata', () => {
     if (isCurrent()) look.styleRevision++;
@@ -244,10 +245,12 @@ function fallBack(scene: MapScene, failure: unknown): void {
   console.warn('Mobility map:', failure);
   tearDown(scene);
   scene.geography.noteFirstIdle('error');
+  const isOvertaken = () => scene.destroyed || scene.generation !== generation; // a report may start or end a map
   options.onStatus('loading', '');
+  if (isOvertaken()) return;
   options.onStatus('error', 'Картата не се зареди. Опитай отново.');
   const {element} = scene;
-  if (scene.destroyed || scene.generation !== generation || !page.L || !page.createMap || !element) return;
+  if (isOvertaken() || !page.L || !page.createMap || !element) return;
 
   const [lat, lng] = camera.center ?? [];
   try {

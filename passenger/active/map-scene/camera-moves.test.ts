@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
 import type {LatLngPair, MapSceneOptions} from '../types.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
@@ -57,6 +58,12 @@ test('only a long way of a passenger is flown, and never longer than 1.2 s', asy
   passenger.map.zoom = 15;
   void passenger.scene.setCenter(THERE, 16.5);
   expect(passenger.map.flyTo).toHaveBeenCalledTimes(1);
+  passenger.map.zoom = 13;
+  page.OstrelUiMotion = {current: () => ({tier: 'low', reduced: false}) as never};
+  void passenger.scene.setCenter(THERE, 16.5, {duration: 300});
+  delete page.OstrelUiMotion;
+  expect(passenger.map.flyTo).toHaveBeenCalledTimes(1);
+  expect(passenger.map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({zoom: 16.5, duration: 650}));
 
   const office = await sceneOnFakeMap({appearance: 'office'});
   office.map.zoom = 13;
@@ -157,6 +164,28 @@ test('a view that was framed flat is tilted again by the next screen of the same
   map.arrive();
   scene.setMode('explore');
   expect(map.easeTo).toHaveBeenCalledTimes(1);
+});
+
+test('a tilt that a hand cuts short is finished by the next screen', async () => {
+  const {scene, map} = await sceneOnFakeMap({mode: 'top'});
+  scene.setMode('explore');
+  await vi.advanceTimersByTimeAsync(200);
+  scene.camera.handTakesOver();
+  map.arrive();
+  void scene.setCenter(HERE, 17);
+  expect(map.easeTo.mock.lastCall?.[0]).not.toHaveProperty('pitch');
+  map.arrive();
+  scene.setMode('explore');
+  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 38, duration: 600});
+});
+
+test('news of a ride leaves the overview that its passenger looks at', async () => {
+  const {scene, map} = await sceneOnFakeMap({mode: 'navigation'});
+  scene.setRoute(route);
+  scene.overview();
+  map.arrive();
+  scene.setMode('navigation');
+  expect(map.easeTo).not.toHaveBeenCalled();
 });
 
 test('a camera that is turned on its way arrives all the same', async () => {

@@ -154,11 +154,11 @@ export class CameraMoves {
     if (!map) return;
     leaveCar();
     const timing = this.cameraTransition('center', 650);
-    const given = known({...timing, ...this.#unfinishedTurn(), ...options});
+    const wishes = known({...this.#unfinishedTurn(), ...options, ...(timing.duration === 0 && {duration: 0})});
+    const {duration = timing.duration} = wishes;
     this.pitchBorrowed ||= options.pitch !== undefined;
-    const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...given, ...turn});
-    if (timing.duration === 0) given.duration = 0;
-    const command = this.#cameraArc(map, [lng, lat], zoom, given) ?? {run: () => ease(), duration: given.duration ?? 0};
+    const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...timing, ...wishes, ...turn});
+    const command = this.#cameraArc(map, [lng, lat], zoom, wishes) ?? {run: () => ease(), duration};
     await this.cameraMove(command.run, command.duration, ease);
   }
 
@@ -169,17 +169,16 @@ export class CameraMoves {
     const motion = mapMotion();
     const flies = passenger && !driver && options.duration !== 0 && Math.abs(change) > ARC_FROM && !motion.reduced;
     if (!flies) return null;
-    const {duration: _, easing: __, ...place} = options;
     if (!motion.allows('arc')) {
-      const duration = motion.ms('scene');
-      return {run: () => map.easeTo({center, zoom, ...place, duration, easing: motion.curve('scene')}), duration};
+      const timing = {duration: motion.ms('scene'), easing: motion.curve('scene')};
+      return {run: () => map.easeTo({center, zoom, ...options, ...timing}), duration: timing.duration};
     }
     const {lng, lat} = map.getCenter();
     const distance = pixelDistance([lng, lat], center, map.getZoom());
     const natural = 1000 * flightSeconds(element?.clientWidth ?? 0, element?.clientHeight ?? 0, distance, change);
     const most = motion.ms('sceneLong');
     const duration = Math.round(natural > 0 ? Math.min(natural, most) : most);
-    const flight: FlyToOptions = {center, zoom, ...FLIGHT, ...place, duration, essential: false};
+    const flight: FlyToOptions = {center, zoom, ...FLIGHT, ...options, duration, essential: false};
     return {run: () => map.flyTo(flight), duration};
   }
 
@@ -248,6 +247,13 @@ export class CameraMoves {
     this.#halting = true;
     this.#scene.map?.stop();
     this.#halting = false;
+  }
+
+  /** A hand moves the map. A tilt that it has cut short is finished by the next screen, never under the hand. */
+  handTakesOver(): void {
+    if (this.#turning && performance.now() < this.#turning.until) this.pitchBorrowed = true;
+    this.#turning = null;
+    this.#way = null;
   }
 
   #unfinishedTurn(): Partial<CameraTurn> {

@@ -36,6 +36,11 @@ test('the booking map shows no fleet, a dispatcher every car with a place', asyn
   office.scene.setFleet(fleet);
   expect(office.map.data['fleet']?.features).toHaveLength(5);
   expect(office.map.data['fleet']?.features[0]).toMatchObject({id: 1, properties: {selected: false}});
+
+  const clustered = ({map}: typeof office) =>
+    map.addSource.mock.calls.find(([id]) => id === 'fleet')?.[1] as {cluster: boolean} | undefined;
+  expect(clustered(office)?.cluster).toBe(true);
+  expect(clustered(await sceneOnFakeMap({appearance: 'office', mode: 'dispatch'}))?.cluster).toBe(false);
 });
 
 test('demand is drawn in proportion to its largest number', async () => {

@@ -233,7 +233,7 @@ export class MapContent {
       const duration = reduced() ? 0 : OFFER_ENDS_MS;
       camera.own(duration);
       scene.map?.easeTo({...frame, duration});
-    } else if (changed || camera.pitchBorrowed) {
+    } else if (changed || (!rides && camera.pitchBorrowed)) {
       camera.turn({pitch: scene.rendering.displayPitch(), duration: reduced() ? 0 : TILT_MS});
     }
   }

@@ -99,8 +99,9 @@ test('a map that is gone or replaced hears nothing', async () => {
   touch('down');
   expect(scene.gestures.mapGestureActive).toBe(false);
   const removed = await followedMap();
-  removed.map.remove();
-  removed.touch('down');
-  expect(removed.scene.gestures.mapGestureActive).toBe(false);
+  removed.touch('down', {id: 1});
+  removed.map.remove(); // with a finger on it
+  removed.touch('down', {id: 2});
+  expect(removed.scene.gestures).toMatchObject({mapGestureActive: false, gestureOrigin: null});
   map.remove();
 });

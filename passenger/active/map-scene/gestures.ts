@@ -131,6 +131,7 @@ export class MapGestures {
         if (!('originalEvent' in event && event.originalEvent) || this.rasterGestureActive) return; // the scene's own move
         pausePreparation();
         this.rasterGestureActive = true;
+        scene.camera.handTakesOver();
         frames.window.reset();
         scene.stopFollow(true);
       });
@@ -139,7 +140,10 @@ export class MapGestures {
       endMove();
       onMoveEnd(event);
     });
-    map.once('remove', () => attached.abort());
+    map.once('remove', () => {
+      attached.abort();
+      this.resetMapInput(); // a finger that is still down is lifted unheard
+    });
   }
 
   #rest(map: RendererMap): number {

@@ -69,6 +69,17 @@ function ribbon() {
   return layer as typeof layer & RouteMotionLayer;
 }
 
+/** Starts of an element's animations: what they change, their length and their delay, ms. */
+function watchAnimations() {
+  const started: [part: string, changes: string, duration: unknown, delay: unknown][] = [];
+  const animate = function (this: Element, frames: Keyframe[], {duration, delay = 0}: KeyframeAnimationOptions) {
+    started.push([this.className, Object.keys(frames[0] ?? {}).join(), duration, delay]);
+    return {cancel() {}};
+  };
+  Object.assign(Element.prototype, {animate});
+  return started;
+}
+
 async function revealed(tier: 'high' | 'balanced' | 'low') {
   page.OstrelUiMotion = {current: () => ({tier, reduced: false}) as never};
   const made = await sceneOnFakeMap();
@@ -91,14 +102,30 @@ test('the flag waits for its road, also on a map that stops drawing', async () =
   expect(flag()).toBeUndefined();
 
   const arrived = await revealed('high');
+  const animations = watchAnimations();
   arrived.layer.reveal.mock.lastCall?.[0].onEnd?.();
   expect(arrived.flag()).toBeUndefined();
   expect(vi.getTimerCount()).toBe(0);
+  expect(animations).toEqual([
+    ['mobility-flag-stalk', 'scale', 330, 0],
+    ['mobility-flag-head', 'scale', 265, 165],
+    ['mobility-flag-head', 'opacity', 133, 165],
+    ['mobility-flag-label', 'scale', 265, 165],
+    ['mobility-flag-label', 'opacity', 133, 165],
+  ]);
 });
 
 test('a weak device fades the road in and lets the flag stand', async () => {
   const {layer, flag} = await revealed('low');
   expect(layer.reveal).toHaveBeenCalledWith(expect.objectContaining({durationMs: 150, mode: 'fade', comet: false}));
+  expect(flag()).toBeUndefined();
+});
+
+test('a flag that waited for a drawn road stands when the next road only fades in', async () => {
+  const {scene, flag} = await revealed('high');
+  page.OstrelUiMotion = {current: () => ({tier: 'low', reduced: false}) as never};
+  scene.revealRoute();
+  delete page.OstrelUiMotion;
   expect(flag()).toBeUndefined();
 });
 

@@ -261,6 +261,8 @@ export class JourneyRoute {
       this.holdFlag();
       // The ribbon draws itself only in drawn frames, and a map may stop drawing.
       this.#revealTimer = setTimeout(land, durationMs * 4 + 1000);
+    } else {
+      this.endReveal(); // an earlier reveal may have left the flag waiting for an end that never comes now
     }
     this.#revealFit = {at: performance.now(), duration: fitMs, easing: motion.curve('scene')};
     return true;

@@ -280,7 +280,8 @@ export class VehicleMotion {
   #makeMarker(): Marker {
     const {passenger, driver} = this.#scene;
     const element = passenger ? taxiPlanMarker(driver) : plainCar();
-    return new Marker({element, rotationAlignment: 'map', pitchAlignment: 'map'});
+    // On whole pixels a car that is seen from afar would move in steps.
+    return new Marker({element, rotationAlignment: 'map', pitchAlignment: 'map', subpixelPositioning: true});
   }
 
   /** Has the detailed car loaded as soon as it could be seen. */

@@ -23,6 +23,11 @@ const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoade
     delete page.OstrelPassengerMapStartup;
     return early;
   },
+  drawn: () =>
+    new Promise(resolve => {
+      if (document.hidden || !page.OstrelMotion) resolve();
+      else page.OstrelMotion.afterFrame(resolve);
+    }),
 });
 
 /** Called with `new`, it hands out the proxy instead of an object of its own. */

@@ -27,6 +27,8 @@ export interface SceneLoaderParts {
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
   /** What the page's head asked for before any script had loaded; given once. */
   takeEarlyMap(): EarlyMap | null | undefined;
+  /** Resolves once the page has drawn what it has. */
+  drawn?(): Promise<void>;
   now?(): number;
 }
 
@@ -34,7 +36,13 @@ export interface SceneLoaderParts {
  * Creates maps before their engine is there: the caller holds a proxy at once, and the engine, one large module, loads
  * when a map is first needed.
  */
-export function createSceneLoader({importEngine, importPickupStreet, takeEarlyMap, now = Date.now}: SceneLoaderParts) {
+export function createSceneLoader({
+  importEngine,
+  importPickupStreet,
+  takeEarlyMap,
+  drawn,
+  now = Date.now,
+}: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;
 
@@ -115,6 +123,7 @@ export function createSceneLoader({importEngine, importPickupStreet, takeEarlyMa
 
     async function start(): Promise<MobilitySceneProxy | undefined> {
       const maps = await loadEngine();
+      await drawn?.(); // a map takes long to make, and the screen that it belongs to can be used without it
       if (isClosed()) return undefined;
       const made = construct(maps, configuration ? {...options, initialMapConfig: configuration} : options);
       if (isClosed()) {

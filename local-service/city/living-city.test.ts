@@ -3,6 +3,7 @@ import {PbfReader} from 'pbf';
 import {describe, expect, it} from 'vitest';
 import type {Point} from './city.ts';
 import {createCity} from './living-city.ts';
+import {cross, minus, type Spot} from './plane.ts';
 
 const city = createCity();
 const CENTRE = {z: 14, x: 9318, y: 6073};
@@ -48,6 +49,30 @@ describe('tiles', () => {
     }
     const raised = buildings.find(({properties}) => Number(properties['render_min_height']) > 0);
     expect(raised?.properties['source_geometry_part']).toBeGreaterThan(0);
+  });
+
+  it('hold no house whose walls cross', () => {
+    const side = (a: Spot, b: Spot, c: Spot) => cross(minus(b, a), minus(c, a));
+    const apart = (a: Spot, b: Spot, c: Spot, d: Spot) => side(a, b, c) * side(a, b, d) >= 0;
+    const crossed = [...features(decode('regional', 14, CENTRE.x, CENTRE.y + 1), 'building')].filter(building =>
+      building.loadGeometry().some(ring => {
+        const walls = ring.slice(1).map(({x, y}, i): [Spot, Spot] => [
+          [ring[i]?.x ?? x, ring[i]?.y ?? y],
+          [x, y],
+        ]);
+        return walls.some(([a, b], i) => walls.slice(i + 2).some(([c, d]) => !apart(a, b, c, d) && !apart(c, d, a, b)));
+      }),
+    );
+    expect(crossed.map(({id}) => id)).toEqual([]);
+  });
+
+  it('keep the tunnel for the maps that draw it beneath the houses', () => {
+    const tunnels = (set: 'basemap' | 'regional') =>
+      [...features(decode(set, CENTRE.z, CENTRE.x, CENTRE.y), 'transportation')].filter(
+        ({properties}) => properties['brunnel'] === 'tunnel',
+      ).length;
+    expect(tunnels('regional')).toBeGreaterThan(0);
+    expect(tunnels('basemap')).toBe(0);
   });
 
   it('cut roads outside their square, so that neighbours join without a seam', () => {

@@ -9,6 +9,7 @@ import type {ClientVersion, ErrorAnswer, HealthAnswer} from '../shared/records.t
 import {registerAccount} from './account.ts';
 import type {City} from './city/city.ts';
 import {createCity} from './city/living-city.ts';
+import {MapDesk} from './city/map-desk.ts';
 import {RideClock} from './clock.ts';
 import {type Control, createControl, registerControl} from './control.ts';
 import {seedDemonstration, welcome} from './demonstration.ts';
@@ -45,7 +46,7 @@ export interface ServiceOptions {
   showCodes?: boolean;
   /** Lets the accounts that are marked for it in with their number alone. */
   directSignIn?: boolean;
-  /** Made anew when left out, which takes longer than everything else. */
+  /** Made anew when left out, which takes longer than everything else. One that is given draws its own map. */
   city?: City;
   /** Gets the lines that a newcomer reads, such as sign-in codes. */
   print?: (line: string) => void;
@@ -67,10 +68,12 @@ export async function startService({
   control: controlled = process.env['CONTROL'] === '1',
   showCodes = process.env['SHOW_CODES'] === '1',
   directSignIn = process.env['DIRECT_SIGN_IN'] === '1',
-  city = createCity(),
+  city: given,
   print = console.log,
 }: ServiceOptions): Promise<RunningService> {
   if (!(speed >= 0)) throw new Error('SPEED must be a number such as 10.');
+  const maps = given ? null : new MapDesk();
+  const city = given ?? createCity();
   const server = Fastify({forceCloseConnections: true, bodyLimit: 256 * 1024});
   const clock = new RideClock(speed);
   const live = new LiveEvents();
@@ -117,7 +120,7 @@ export async function startService({
   registerAccount(server, accounts, sessions);
   registerEmployer(server, sessions);
   registerStaff(server, accounts, sessions);
-  registerTown(server, sessions, city);
+  registerTown(server, sessions, city, maps ? address => maps.file(address) : city.mapFile);
   registerRides(server, sessions, desk, fleet);
   support.register(server, sessions, desk);
   registerNotifications(server, sessions, desk);
@@ -126,6 +129,7 @@ export async function startService({
   await serveClient(server, client);
 
   await server.listen({port, host: process.env['HOST'] ?? 'localhost'});
+  maps?.open();
   const ticking = setInterval(() => desk.advance(), TICK);
   const bound = server.server.address();
   const boundPort = typeof bound === 'object' && bound ? bound.port : port;
@@ -139,6 +143,7 @@ export async function startService({
       support.close();
       faults.clear();
       await server.close();
+      await maps?.close();
     },
   };
 }

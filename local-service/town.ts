@@ -7,7 +7,7 @@ import {Refusal} from './refusal.ts';
 import {FARES} from './rides/fares.ts';
 
 /** Places, roads and map data of the city. */
-export function registerTown(server: FastifyInstance, sessions: Sessions, city: City): void {
+export function registerTown(server: FastifyInstance, sessions: Sessions, city: City, mapFile: City['mapFile']): void {
   server.get(
     '/api/public/config',
     async (): Promise<PublicConfig> => ({
@@ -25,7 +25,7 @@ export function registerTown(server: FastifyInstance, sessions: Sessions, city: 
   server.get('/api/service-areas', async () => city.serviceAreas());
 
   server.get('/map-tiles/*', async (request, reply) => {
-    const file = await city.mapFile(decodeURIComponent(request.url.split('?')[0] ?? ''));
+    const file = await mapFile(decodeURIComponent(request.url.split('?')[0] ?? ''));
     if (!file) throw new Refusal(404, 'Няма такъв файл.');
     return reply.type(file.type).header('Cache-Control', 'public, max-age=300').send(Buffer.from(file.body));
   });

@@ -54,7 +54,7 @@ describe('tiles', () => {
   it('hold no house whose walls cross', () => {
     const side = (a: Spot, b: Spot, c: Spot) => cross(minus(b, a), minus(c, a));
     const apart = (a: Spot, b: Spot, c: Spot, d: Spot) => side(a, b, c) * side(a, b, d) >= 0;
-    const crossed = [...features(decode('regional', 14, CENTRE.x, CENTRE.y + 1), 'building')].filter(building =>
+    const crossed = [...features(tile, 'building')].filter(building =>
       building.loadGeometry().some(ring => {
         const walls = ring.slice(1).map(({x, y}, i): [Spot, Spot] => [
           [ring[i]?.x ?? x, ring[i]?.y ?? y],

@@ -1,4 +1,6 @@
-import {buildClient} from './client.ts';
+import {relative} from 'node:path';
+import {buildClient, OUTPUT} from './client.ts';
+import {ROOT} from './page-scripts.ts';
 
 const {version} = await buildClient({release: true});
-console.log(`Built release ${version} into dist/client`);
+console.log(`Built release ${version} into ${relative(ROOT, OUTPUT)}`);

@@ -22,10 +22,9 @@ async function openHome(page: Page) {
     if (!box) throw new Error('the grip is not on the screen');
     return {x: box.x + box.width / 2, y: box.y + 16};
   };
-  const settled = async (state: string) => {
-    await expect(dock).toHaveAttribute('data-sheet-state', state);
-    await expect(dock).not.toHaveAttribute('data-sheet-resizing');
-  };
+  /** At one moment both: a moving sheet has another layout than the one that it is heading for. */
+  const settled = (state: string) =>
+    expect.poll(() => dock.evaluate(({dataset}) => dataset['sheetResizing'] ?? dataset['sheetState'])).toBe(state);
   await settled('medium');
   await expect.poll(async () => (await top()) - (await top('#btn-home-locate'))).toBeGreaterThan(30); // above the dock
   return {dock, top, grip, settled, finger: await putFinger(page)};
@@ -51,13 +50,39 @@ test('the sheet follows the finger without a layout, and its riders and button c
   await finger.move(-120, {frames: 30});
   expect((await layouts()) - before).toBe(0);
   expect(await top()).toBeCloseTo(start - 140, 0);
-  const landed = (await top('#btn-home-locate')) - (await top());
-  expect(Math.abs(landed - rider)).toBeLessThan(1); // the button stands on whole pixels, the dock need not
+  expect((await top('#btn-home-locate')) - (await top())).toBeCloseTo(rider, 0);
 
   await finger.up();
   await settled('expanded');
   const rested = (await top('#btn-home-locate')) - (await top());
   expect(Math.abs(rested - rider)).toBeLessThan(1); // at rest it stands on a whole pixel
+});
+
+test('out of its lowest state the sheet keeps its button in place, and the other rows come up with the pull', async ({
+  page,
+}) => {
+  const {dock, top, grip, finger, settled} = await openHome(page);
+  const offset = async () => (await top('#btn-where')) - (await top());
+  const head = () => dock.locator('.dock-head').evaluate(row => Number(getComputedStyle(row).opacity));
+  await dock.locator('[data-sheet-grip]').press('End');
+  await settled('expanded');
+  const highest = {top: await top(), offset: await offset()};
+  await dock.locator('[data-sheet-grip]').press('Home');
+  await settled('collapsed');
+  const lowest = {top: await top(), offset: await offset()};
+  expect(highest.offset - lowest.offset).toBeGreaterThan(20); // there is something to hold still
+
+  await finger.down(await grip());
+  await finger.move(-10, {frames: 2});
+  expect(Math.abs((await offset()) - lowest.offset)).toBeLessThan(5);
+  await finger.move((highest.top - lowest.top) / 2, {frames: 6});
+  expect(await head()).toBeGreaterThan(0.3);
+  expect(await head()).toBeLessThan(0.8);
+  await finger.move(highest.top - (await top()), {frames: 6});
+  expect(Math.abs((await offset()) - highest.offset)).toBeLessThan(2);
+  await finger.up();
+  await settled('expanded');
+  expect(await head()).toBe(1);
 });
 
 test('a short flick or a long pull carries the sheet on, a short pull does not', async ({page}) => {
@@ -125,12 +150,18 @@ test('a gliding sheet can be caught where it is seen, and taken along', async ({
 });
 
 test('held still, then moved, the sheet rests where the finger leaves it', async ({page}) => {
-  const {dock, top, grip, finger} = await openHome(page);
+  const {dock, top, grip, finger, settled} = await openHome(page);
+  const pulses = await page.evaluateHandle(() => {
+    const felt: string[] = [];
+    Object.assign(window, {OstrelHaptic: (kind: string) => felt.push(kind)});
+    return felt;
+  });
   const start = await top();
   await finger.down(await grip());
   await expect(dock).toHaveAttribute('data-sheet-holding');
   await finger.move(-70, {frames: 8});
   await finger.up();
+  await expect.poll(() => pulses.evaluate(felt => [felt[0], felt.at(-1)])).toEqual(['grab', 'settle']);
   await expect(dock).not.toHaveAttribute('data-sheet-resizing');
   expect(await top()).toBeCloseTo(start - 70, 0);
 
@@ -139,6 +170,11 @@ test('held still, then moved, the sheet rests where the finger leaves it', async
   await finger.cancel();
   await nextFrame(page);
   expect(await top()).toBeCloseTo(start - 70, 0);
+
+  await pulses.evaluate(felt => felt.splice(0));
+  await finger.swipe(await grip(), 60);
+  await settled('collapsed');
+  await expect.poll(() => pulses.evaluate(felt => [...felt])).toEqual(['settle']);
 });
 
 test('taps, keys and the wheel step the sheet; a swipe sideways does not', async ({page}) => {
@@ -162,6 +198,14 @@ test('taps, keys and the wheel step the sheet; a swipe sideways does not', async
   await settled('expanded');
   await handle.press('Enter');
   await settled('collapsed');
+
+  const {x, y} = await grip();
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await expect(dock).toHaveAttribute('data-sheet-holding');
+  await page.mouse.up(); // the click that follows belongs to the held press and is no step
+  await handle.press('Enter');
+  await settled('expanded');
 });
 
 test('a card that floats above the edge follows and steps too', async ({page}) => {

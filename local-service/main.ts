@@ -201,7 +201,8 @@ async function serveClient(server: FastifyInstance, client: string): Promise<voi
     setHeaders(reply, path) {
       const page = /\.html(\.br)?$/.test(path);
       // Under another release's address the answer is not what that release had, so nobody may keep it there.
-      const lasting = !page && reply.request.url.endsWith(`?v=${builtVersion(client)}`);
+      const {url} = reply.request;
+      const lasting = !page && (url.endsWith(`?v=${builtVersion(client)}`) || url.startsWith('/shared/maps/chunks/'));
       reply.header('Cache-Control', lasting ? 'public, max-age=31536000, immutable' : 'public, no-cache');
       reply.header('X-Content-Type-Options', 'nosniff');
       if (page) reply.header('Content-Security-Policy', "frame-ancestors 'none'");

@@ -151,7 +151,7 @@ export class CameraMoves {
       return;
     }
     const {map} = scene;
-    if (!map) return;
+    if (!map || scene.gestures.inHand) return; // the hand wins, as over a move that runs already
     leaveCar();
     const timing = this.cameraTransition('center', 650);
     const wishes = known({...this.#unfinishedTurn(), ...options, ...(timing.duration === 0 && {duration: 0})});
@@ -196,7 +196,7 @@ export class CameraMoves {
       return;
     }
     const {map} = scene;
-    if (!map) return;
+    if (!map || scene.gestures.inHand) return;
     scene.stopFollow();
     const [lats, lngs] = [places.map(([lat]) => lat), places.map(([, lng]) => lng)];
     const reveal = scene.route.takeRevealFit();
@@ -236,7 +236,7 @@ export class CameraMoves {
     const {duration, easing: _, ...to} = turn;
     const now = performance.now();
     this.#turning = {until: now + duration, to};
-    this.pitchBorrowed = false;
+    this.pitchBorrowed = this.#scene.gestures.inHand; // it will not come far then
     const way = this.#scene.gestures.mapGestureActive ? null : this.#way;
     if (way && now < way.ends) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
     else this.#scene.map?.easeTo(turn);

@@ -47,6 +47,22 @@ test('a drag of more than 5 px leaves the car', async () => {
   expect(scene.camera.follow).toBe(false);
 });
 
+test('no move of the scene tears the map from under a finger', async () => {
+  const {scene, map, touch, hand} = await followedMap();
+  touch('down');
+  map.fire('movestart', hand);
+  map.moving = true;
+  await scene.setCenter([42.15, 24.75], 17, {duration: 0});
+  scene.fitBounds([[42.15, 24.75]]);
+  expect(map.stop).not.toHaveBeenCalled();
+  expect(map.easeTo).not.toHaveBeenCalled();
+  expect(map.fitBounds).not.toHaveBeenCalled();
+
+  touch('up', {target: window});
+  void scene.setCenter([42.15, 24.75], 17);
+  expect(map.easeTo).toHaveBeenCalledTimes(1);
+});
+
 test('with two fingers down, the gesture ends with the second', async () => {
   const {scene, touch} = await followedMap();
   touch('down', {id: 1, x: 1});

@@ -42,6 +42,11 @@ export class MapGestures {
     this.#scene = scene;
   }
 
+  /** Fingers drag, turn or stretch the map at this moment. */
+  get inHand(): boolean {
+    return this.rasterGestureActive && this.#fingers.size > 0;
+  }
+
   attachCameraInput(
     map: RendererMap,
     canvas: HTMLCanvasElement,

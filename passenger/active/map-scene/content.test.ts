@@ -62,6 +62,10 @@ test('the ring goes out from the pickup only while a driver is looked for', asyn
   const [ring] = rings();
   scene.setPoints([{...THERE, kind: 'pickup'}]);
   expect(rings()).toEqual([ring]);
+  scene.content.leaveMap();
+  expect(rings()).toHaveLength(0);
+  scene.setPoints(points);
+  expect(rings()).toHaveLength(1);
   delete document.documentElement.dataset['journeyPhase'];
   scene.setPoints(points);
   expect(rings()).toHaveLength(0);
@@ -137,4 +141,11 @@ test('a ride is followed, with or without its car, until another mode', async ()
   await vi.advanceTimersByTimeAsync(20);
   scene.setMode('approach');
   expect(map.easeTo).toHaveBeenLastCalledWith(expect.objectContaining({center: [24.75, 42.14], pitch: 60}));
+
+  scene.setMode('explore');
+  scene.setCovered(true);
+  const moves = map.easeTo.mock.calls.length;
+  scene.setMode('navigation');
+  expect(onFollow).toHaveBeenLastCalledWith(true);
+  expect(map.easeTo).toHaveBeenCalledTimes(moves);
 });

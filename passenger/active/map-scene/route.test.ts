@@ -45,11 +45,38 @@ test('the car divides the road', async () => {
   expect(metres(drawn(map.data, 'journey-route'))).toEqual([100, 200, 400]);
 });
 
-test.each([
-  [2000, [56, 130, 400]],
-  [16_000, [130, 400]],
-])('%i ms after a fix, a road that begins ahead of the car is drawn so', async (age, expected) => {
+test('a finished trip is drawn whole, and a road that stays is written once', async () => {
   const {scene, map} = await sceneOnFakeMap();
+  scene.setRoute(ROAD);
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(50);
+  const written = map.data['journey-route'];
+  scene.updateRoute();
+  expect(map.data['journey-route']).toBe(written);
+  scene.route.recapRoute = [...scene.route.coordinates];
+  scene.updateRoute();
+  expect(metres(drawn(map.data, 'journey-route'))).toEqual([0, 200, 400]);
+});
+
+test('in a new mode the old road behind the car goes', async () => {
+  const {scene, map} = await sceneOnFakeMap({mode: 'approach'});
+  const whole = () => metres([...drawn(map.data, 'journey-completed'), ...drawn(map.data, 'journey-route')]);
+  scene.setRoute(ROAD);
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(50);
+  scene.setRoute([at(130), at(400)]);
+  expect(whole()).toContain(56);
+  scene.setMode('navigation');
+  expect(whole()).not.toContain(56);
+});
+
+test.each([
+  [2000, false, [56, 130, 400]],
+  [2000, true, [130, 400]],
+  [16_000, false, [130, 400]],
+])('%i ms after a fix (stale: %s), a road that begins ahead of the car is drawn so', async (age, stale, expected) => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.route.presentationStale = stale;
   scene.setRoute(ROAD);
   scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
   await vi.advanceTimersByTimeAsync(age);
@@ -146,9 +173,14 @@ test.each([
   expect(map.fitBounds).toHaveBeenLastCalledWith(expect.anything(), expect.objectContaining({duration}));
 });
 
-test('without the ribbon, or with a single point, nothing is revealed', async () => {
-  const {scene} = await sceneOnFakeMap();
-  scene.setRoute(ROAD);
+test('without the ribbon, with a single point or on a hidden page nothing is revealed', async () => {
+  const {scene, layer: hidden} = await revealed('high');
+  const hide = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  expect(scene.revealRoute()).toBe(false);
+  expect(hidden.endReveal).toHaveBeenCalled();
+  hide.mockRestore();
+
+  scene.layers.routeMotion = null;
   expect(scene.revealRoute()).toBe(false);
   const layer = ribbon();
   scene.layers.routeMotion = layer;

@@ -108,10 +108,36 @@ test('a road that is planned anew on the way neither stops the car nor delays it
 });
 
 test('a hidden map takes the newest place and starts no frame', async () => {
-  const {scene, car: moving} = await car([{...START, ts: 1000}]);
-  scene.setCovered(true);
+  const {scene, car: moving, container} = await car([{...START, ts: 1000}]);
   scene.setPose({...north(30), ts: 5000});
+  await vi.advanceTimersByTimeAsync(1000);
+  container.hidden = true; // on its way
+  await vi.advanceTimersByTimeAsync(20);
   expect(moving).toMatchObject({animation: 0, pose: north(30)});
+  scene.setPose({...north(60), ts: 9000});
+  expect(moving).toMatchObject({animation: 0, pose: north(60)});
+});
+
+test('a car that parks keeps facing its way and asks for no more frames', async () => {
+  const {scene, car: moving} = await car([{...START, heading: 80, ts: 1000}]);
+  scene.setPose({...north(30), ts: 2000});
+  await travelMs(moving);
+  expect(moving.pose?.heading).toBe(80);
+  scene.setPose({...north(30), speed: -1, ts: 6000});
+  expect(moving).toMatchObject({animation: 0, cameraSpeed: 0});
+});
+
+test('the camera never follows the car under a finger', async () => {
+  const {scene, map} = await car([{...START, ts: 1000}]);
+  scene.camera.follow = true;
+  scene.gestures.gestureOrigin = {x: 10, y: 10};
+  scene.setPose({...north(30), ts: 2000});
+  const jumps = map.jumpTo.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(500);
+  expect(map.jumpTo).toHaveBeenCalledTimes(jumps);
+  scene.gestures.gestureOrigin = null;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(map.jumpTo.mock.calls.length).toBeGreaterThan(jumps);
 });
 
 test('reduced motion makes every fix a jump', async () => {
@@ -136,6 +162,11 @@ test('from close by a passenger sees the detailed car, otherwise the compact one
   map.zoom = 15.9;
   expect(drawn()[0]).toBe('compact-3d');
   map.zoom = 16;
+  expect(drawn()[0]).toBe('3d');
+  scene.rendering.quality = 'medium';
+  expect(drawn()[0]).toBe('compact-3d');
+  scene.rendering.qualityPreference = 'auto'; // a step down by itself keeps the model that was shown
+  scene.model.kept = true;
   expect(drawn()[0]).toBe('3d');
   scene.rendering.displayMode = '2d';
   expect(drawn()).toEqual(['sprite', 1]);

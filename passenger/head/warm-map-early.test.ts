@@ -6,6 +6,7 @@ import {overviewTile, warmMapEarly} from './warm-map-early.ts';
 const city = {
   city_buildings_minzoom: 12,
   direct_osm_tiles_url: '/map-tiles/plovdiv/0123456789abcdef/tilejson.json',
+  vector_url: '/map-tiles/city/0123456789abcdef/tilejson.json',
   center: [24.7453, 42.1354],
 };
 
@@ -40,7 +41,7 @@ test('nobody signed in, or storage closed: nothing is asked of the network', () 
   expect(document.head.children).toHaveLength(0);
 });
 
-test('a signed-in passenger gets the engine, the configuration and one tile under way', async () => {
+test('a signed-in passenger gets the engine, the configuration, one tile and its description under way', async () => {
   document.documentElement.dataset['assetVersion'] = '0123456789abcdef0123';
   const answers: Record<string, () => Response> = {
     '/api/public/config': () => Response.json({active_ride_map: city, map: {}}),
@@ -54,7 +55,12 @@ test('a signed-in passenger gets the engine, the configuration and one tile unde
   const early = warmMapEarly(document, request, () => 'token');
 
   expect(await early?.config).toEqual({active_ride_map: city, map: {}});
-  expect(asked).toEqual(['/api/public/config', '/map-tiles/plovdiv/0123456789abcdef/13/4659/3036.pbf']);
+  expect(asked).toEqual([
+    '/api/public/config',
+    '/map-tiles/plovdiv/0123456789abcdef/13/4659/3036.pbf',
+    '/map-tiles/plovdiv/0123456789abcdef/tilejson.json',
+    '/map-tiles/city/0123456789abcdef/tilejson.json',
+  ]);
   const engine = await vi.waitFor(() => document.querySelector('link[rel=modulepreload]') ?? Promise.reject());
   expect(engine.getAttribute('href')).toBe('/shared/maps/mobility-renderer.js?v=0123456789abcdef0123');
 });

@@ -21,8 +21,8 @@ const PACK = /^\/map-tiles\/plovdiv\/([0-9a-f]{16})\/tilejson\.json$/;
 const OVERVIEW_ZOOM = 13;
 
 /**
- * Gets the map under way for a passenger who is signed in: the engine's module, the configuration and the one
- * overview tile under the city's centre. Everything here is a head start that may fail in silence.
+ * Gets the map under way for a passenger who is signed in: the engine's module, the configuration, the one
+ * overview tile under the city's centre and what describes the tiles. Everything here is a head start that may fail in silence.
  */
 export function warmMapEarly(
   document: Document,
@@ -54,10 +54,9 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
     const answer = await request('/api/public/config', {credentials: 'omit', signal: limit.signal});
     const config: {active_ride_map?: unknown} | null = answer.ok ? await answer.json() : null;
     if (!config?.active_ride_map) return null;
-    const tile = preload ? overviewTile(config.active_ride_map) : null;
-    if (tile) {
-      const low: RequestInit & {priority: 'low'} = {priority: 'low'};
-      request(tile, low).then(
+    const low: RequestInit & {priority: 'low'} = {priority: 'low'};
+    for (const address of preload ? firstMapFiles(config.active_ride_map) : []) {
+      request(address, low).then(
         got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
         () => undefined,
       );
@@ -68,6 +67,14 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** The overview tile and the two descriptions that the map reads before it can ask for any tile. */
+function firstMapFiles(map: unknown): string[] {
+  const tile = overviewTile(map);
+  if (!tile) return [];
+  const {direct_osm_tiles_url, vector_url} = Object(map);
+  return [tile, ...[direct_osm_tiles_url, vector_url].filter(url => /^\/map-tiles\/[\w/]+\.json$/.test(String(url)))];
 }
 
 /** Address of the zoom 13 tile under the map's centre, when the city's own tile pack is described as expected. */

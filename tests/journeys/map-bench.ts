@@ -53,7 +53,7 @@ export async function openBench(page: Page, problems: string[] = []): Promise<vo
           frames = 0;
         };
         map?.on('render', drawn);
-        while (map && frames++ < 20) await frame();
+        while (map && (frames++ < 20 || !map.loaded())) await frame(); // nothing drawn, nothing on its way
         map?.off('render', drawn);
       },
     };

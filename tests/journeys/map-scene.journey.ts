@@ -18,9 +18,10 @@ for (const displayMode of ['2d', '3d'] as const) {
       let drawn = 0;
       scene.getMap()?.on('render', () => drawn++);
       await new Promise(resolve => setTimeout(resolve, 1500));
-      return drawn;
+      return {drawn, exactStreets: scene.getMap()?.querySourceFeatures('road-details').length};
     }, displayMode);
-    expect(frames).toBe(0);
+    expect(frames).toEqual({drawn: 0, exactStreets: expect.any(Number)});
+    expect(frames.exactStreets).toBeGreaterThan(10);
     expect(await page.evaluate(() => bench.reports)).toEqual(['1 loading: Зареждаме Пловдив', '1 ready']);
     expect(consoleProblems).toEqual([]);
   });

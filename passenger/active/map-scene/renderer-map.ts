@@ -5,6 +5,7 @@ import {addRegionalStartupCoverage, regionalTilePriority} from '../regional-star
 import {navigationStyle} from '../style.ts';
 import type {ActiveRideMapConfig, CameraView, LngLat, RendererMap} from '../types.ts';
 import {deviceHints} from './device.ts';
+import {empty} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
 
@@ -21,6 +22,8 @@ export interface CreatedMap {
   overview: boolean;
   /** The camera starts where the coarse tiles are the detailed ones. */
   detailed: boolean;
+  /** The address of every street's exact course: close views draw it, and no first picture should wait for it. */
+  roadDetails: string | null;
 }
 
 /** The renderer's map as the device, the configuration and the scene's choices want it. */
@@ -62,6 +65,7 @@ export function createRendererMap(
   const pixelRatio = rendering.rasterBudget.syncNative(qualityPixelRatio(scene.quality, devicePixelRatio));
 
   let created: RendererMap | null = null;
+  let roadDetails: string | null = null;
   const map: RendererMap = new Renderer({
     container: element,
     style: sceneStyle(),
@@ -90,7 +94,7 @@ export function createRendererMap(
   created = map;
   if (view?.padding) map.setPadding(view.padding);
   rendering.appliedPixelRatio = pixelRatio;
-  return {map, overview, detailed};
+  return {map, overview, detailed, roadDetails};
 
   function sceneStyle(): StyleSpecification {
     const style = navigationStyle(config, {
@@ -107,6 +111,11 @@ export function createRendererMap(
         themeWeight,
         operationalDriver: driver,
       });
+    const streets = style.sources['road-details'];
+    if (streets?.type === 'geojson' && typeof streets.data === 'string') {
+      roadDetails = streets.data;
+      streets.data = empty();
+    }
     if (flat) {
       for (const layer of style.layers) {
         if (layer.type === 'fill-extrusion') layer.layout = {...layer.layout, visibility: 'none'};

@@ -126,6 +126,14 @@ describe('between 2D and 3D', () => {
     expect(apply).toHaveBeenCalledTimes(1);
   });
 
+  test('a wish that is repeated at once still turns the camera', async () => {
+    const {scene, map} = await open();
+    void scene.setDisplayMode('2d', {chunked: true});
+    void scene.setDisplayMode('2d', {chunked: true});
+    await vi.advanceTimersByTimeAsync(50);
+    expect(map.easeTo.mock.calls).toEqual([[expect.objectContaining({pitch: 0, bearing: 0})]]);
+  });
+
   test('the choice is stored only when it is one', async () => {
     const {scene} = await open();
     void scene.setDisplayMode('2d', {persist: false});

@@ -39,6 +39,8 @@ export class MapRendering {
   #switches = 0;
   /** The switch whose camera still moves; until then the close city waits. */
   #moving = 0;
+  /** The camera still looks as the mode before wanted it; whichever switch comes first turns it. */
+  #turnOwed = false;
   #revision = 0;
   #restoreTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -174,8 +176,10 @@ export class MapRendering {
 
     const seen = map !== null && scene.loaded && scene.isVisible();
     if (changed && map) this.#limitPitch(map, mode, seen);
+    this.#turnOwed = !deferCamera && (changed || this.#turnOwed);
     const move = () => {
-      if (!changed || !map || deferCamera) return;
+      if (!map || !this.#turnOwed) return;
+      this.#turnOwed = false;
       if (seen) this.#moveCamera(map);
       else map.jumpTo({pitch: this.displayPitch(), ...(mode === '2d' && {bearing: 0})});
     };
@@ -241,6 +245,7 @@ export class MapRendering {
     this.clearDisplayPitchLock();
     if (this.#switches) this.#switches++;
     this.#moving = 0;
+    this.#turnOwed = false;
   }
 
   // ── Applying tier and mode to the map ──────────────────────────────────────────────────────────────────────────

@@ -1,3 +1,4 @@
+import type {GeoJSONSource} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera.ts';
 import {supplyOrientationIcon} from '../flat-orientation.ts';
@@ -18,6 +19,7 @@ import {tearDown} from './tear-down.ts';
 
 const ANSWER_MS = 10_000;
 const SLOW_STYLE_MS = 15_000;
+const ROAD_DETAILS_MS = 4000;
 
 interface Start {
   scene: MapScene;
@@ -76,6 +78,7 @@ export async function startMap(
     if (!isCurrent()) return scene;
     scene.data.watch(config);
     replay(scene);
+    if (created.roadDetails) addRoadDetails(start, map, created.roadDetails);
   } catch (failure) {
     watch?.stop();
     if (isCurrent()) fallBack(scene, failure);
@@ -206,6 +209,18 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
   map.on('webglcontextrestored', () => {
     if (isCurrent() && scene.config) scene.retry({config: scene.config, view: mapViewSnapshot(map)});
   });
+}
+
+/** Once the first picture stands, or soon after where the camera never rests. */
+function addRoadDetails({scene, signal, isCurrent}: Start, map: RendererMap, address: string): void {
+  const add = () => {
+    clearTimeout(timer);
+    map.off('idle', add);
+    if (isCurrent() && scene.loaded) map.getSource<GeoJSONSource>('road-details')?.setData(address);
+  };
+  const timer = setTimeout(add, ROAD_DETAILS_MS);
+  signal.addEventListener('abort', () => clearTimeout(timer));
+  map.on('idle', add);
 }
 
 /** The regional city starts from its coarse tiles and gets the fine ones as soon as they cover the view. */

@@ -11,8 +11,3 @@ export class ApiError extends Error {
     this.code = typeof code === 'string' ? code : undefined;
   }
 }
-
-/** Works for failures that another of the page's scripts made, where `instanceof` does not. */
-export function isApiError(failure: unknown): failure is ApiError {
-  return failure instanceof Error && 'status' in failure && typeof failure.status === 'number';
-}

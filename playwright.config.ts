@@ -1,5 +1,6 @@
 import {dirname, join} from 'node:path';
 import {defineConfig} from '@playwright/test';
+import {BROWSER_ARGUMENTS, PHONE} from './build/chromium.ts';
 import {OUTPUT} from './build/client.ts';
 
 export default defineConfig({
@@ -13,16 +14,12 @@ export default defineConfig({
   timeout: 40_000,
   reporter: [['list']],
   use: {
-    viewport: {width: 390, height: 844},
+    ...PHONE,
     deviceScaleFactor: 1, // a finer picture only takes longer where no graphics card draws it
-    hasTouch: true,
-    isMobile: true,
-    locale: 'bg-BG',
-    timezoneId: 'Europe/Sofia',
     screenshot: 'only-on-failure',
     launchOptions: {
       executablePath: process.env['CHROMIUM'],
-      args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking'],
+      args: BROWSER_ARGUMENTS,
     },
   },
 });

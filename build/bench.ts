@@ -6,7 +6,7 @@ import {readdirSync} from 'node:fs';
 import {join} from 'node:path';
 import {type Browser, chromium, type Page} from '@playwright/test';
 import {startService} from '../local-service/main.ts';
-import {findChromium} from './chromium.ts';
+import {BROWSER_ARGUMENTS, findChromium, PHONE} from './chromium.ts';
 import {buildClient, OUTPUT} from './client.ts';
 import {ROOT} from './page-scripts.ts';
 
@@ -43,21 +43,13 @@ await buildClient({release: true});
 const service = await startService({client: OUTPUT, port: 0, control: true, print: () => {}});
 const browser = await chromium.launch({
   executablePath: findChromium(),
-  args: ['--use-angle=swiftshader', '--enable-unsafe-swiftshader', '--disable-background-networking'],
+  args: BROWSER_ARGUMENTS,
 });
 
 const bench: Bench = {
   browser,
   async openPage({phone} = {}) {
-    const context = await browser.newContext({
-      baseURL: service.address,
-      viewport: {width: 390, height: 844},
-      deviceScaleFactor: 2,
-      hasTouch: true,
-      isMobile: true,
-      locale: 'bg-BG',
-      timezoneId: 'Europe/Sofia',
-    });
+    const context = await browser.newContext({...PHONE, baseURL: service.address});
     // The loader of these sources marks functions by it, also those that run in the page.
     await context.addInitScript('globalThis.__name = given => given');
     if (phone) {

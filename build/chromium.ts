@@ -4,6 +4,23 @@ import {delimiter, join} from 'node:path';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
+/** The map is drawn by the processor, so that machines without a graphics card see it too. */
+export const BROWSER_ARGUMENTS = [
+  '--use-angle=swiftshader',
+  '--enable-unsafe-swiftshader',
+  '--disable-background-networking',
+];
+
+/** The phone in whose hand journeys and measurements take place. */
+export const PHONE = {
+  viewport: {width: 390, height: 844},
+  deviceScaleFactor: 2,
+  hasTouch: true,
+  isMobile: true,
+  locale: 'bg-BG',
+  timezoneId: 'Europe/Sofia',
+};
+
 function installed(): string | undefined {
   if (process.env['CHROMIUM']) return process.env['CHROMIUM'];
   const folders = (process.env['PATH'] ?? '').split(delimiter);

@@ -1,4 +1,5 @@
-import type {MotionFeature} from '../../../shared/lib/ui-motion/contract.ts';
+import type {DurationToken, MotionFeature} from '../../../shared/lib/ui-motion/contract.ts';
+import {DURATIONS} from '../../../shared/lib/ui-motion/durations.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Easing} from '../types.ts';
 
@@ -13,16 +14,6 @@ export interface MapMotion {
   easing(name: string): string;
   curve(name: string): Easing;
 }
-
-/** For pages without the motion runtime, ms by tier. */
-const MS: Record<string, {high: number; balanced: number; low: number}> = {
-  effect: {high: 155, balanced: 135, low: 110},
-  surface: {high: 330, balanced: 290, low: 240},
-  land: {high: 290, balanced: 255, low: 210},
-  pop: {high: 265, balanced: 235, low: 190},
-  scene: {high: 900, balanced: 790, low: 650},
-  sceneLong: {high: 1200, balanced: 1055, low: 865},
-};
 
 const RESPONSE = 'cubic-bezier(.16,.96,.36,1)';
 const EASINGS: Record<string, string> = {
@@ -59,7 +50,7 @@ export function mapMotion(): MapMotion {
   return {
     tier,
     reduced: still,
-    ms: name => (still ? 0 : (runtime?.ms?.(name) ?? MS[name]?.[column] ?? 0)),
+    ms: name => (still ? 0 : (runtime?.ms?.(name) ?? DURATIONS[name as DurationToken]?.[column] ?? 0)),
     allows: feature => runtime?.allows?.(feature) ?? (!still && tier !== 'low' && !document.hidden),
     easing: name => runtime?.easing?.(name) ?? EASINGS[name] ?? RESPONSE,
     curve(name) {

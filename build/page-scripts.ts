@@ -86,7 +86,7 @@ export const MAP_MODULES: ServedFile[] = [
   {path: '/shared/maps/boarding-scene.js', source: 'shared/maps/boarding-scene.ts'},
   {path: '/shared/maps/vehicle-inspection.js', source: 'shared/maps/vehicle-inspection.ts'},
   {path: '/shared/maps/architectural-guide.js', source: 'shared/maps/architectural-guide.ts'},
-  {path: '/shared/maps/pickup-street.js', source: 'shared/maps/pickup-street.ts'},
+  {path: '/pickup-street.js', source: 'passenger/pickup-street/index.ts'},
 ].filter(written);
 
 /** Files and folders that are served as they are. */

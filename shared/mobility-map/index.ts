@@ -17,7 +17,7 @@ const asset = (path: string) => page.ostrelAssetUrl?.(path) ?? path;
 const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoader({
   // By address, so that the bundler leaves the engine where it is.
   importEngine: (): Promise<MapEngine> => import(asset('/shared/maps/mobility-renderer.js')),
-  importPickupStreet: () => import(asset('/shared/maps/pickup-street.js')),
+  importPickupStreet: () => import(asset('/pickup-street.js')),
   takeEarlyMap() {
     const early = page.OstrelPassengerMapStartup;
     delete page.OstrelPassengerMapStartup;

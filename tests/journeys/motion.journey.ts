@@ -20,11 +20,12 @@ type Scope = typeof names;
 
 test('a changed digit rolls in its own box and leaves plain text behind', async ({page}) => {
   const subject = await stage(page);
-  await page.evaluate(() => {
-    (globalThis as unknown as Scope).OstrelMotion?.roll(document.querySelector('#subject'), '11 мин');
+  const rolling = await subject.evaluate(element => {
+    (globalThis as unknown as Scope).OstrelMotion?.roll(element, '11 мин');
+    const texts = (selector: string) => [...element.querySelectorAll(selector)].map(({textContent}) => textContent);
+    return {boxes: texts('.kv-roll-box').length, below: texts('.kv-below')};
   });
-  await expect(subject.locator('.kv-roll-box')).toHaveCount(1);
-  await expect(subject.locator('.kv-below')).toHaveText('2');
+  expect(rolling).toEqual({boxes: 1, below: ['2']});
   await expect(subject.locator('> *')).toHaveCount(0);
   await expect(subject).toHaveText('11 мин');
 });

@@ -94,7 +94,9 @@ test('a session that the server has ended is over in every tab', async ({page, c
 
   control.fault({path: '/api/auth/refresh', kind: 'refuse', status: 401});
   control.expireAccess();
+  const reloads = [page, other].map(tab => tab.waitForEvent('domcontentloaded'));
   await page.evaluate(() => void (globalThis as unknown as Kept).api?.get('/api/me').catch(() => {}));
+  await Promise.all(reloads);
   for (const tab of [page, other]) await expect(tab.locator('#s-login')).toBeVisible();
   expect(await other.evaluate(() => localStorage.getItem('kx_passenger_refresh'))).toBeNull();
 });

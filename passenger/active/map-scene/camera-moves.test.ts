@@ -121,6 +121,17 @@ test('a framing leaves out what panels cover, whatever insets following has left
   expect(map.fitBounds).toHaveBeenCalledTimes(1);
 });
 
+test('a framing that is asked for again on its way arrives without a jerk', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  scene.fitBounds(route, {padding: {bottom: 466}});
+  scene.fitBounds(route, {padding: {bottom: 466}, duration: 0});
+  expect(map.fitBounds).toHaveBeenCalledTimes(1);
+  scene.fitBounds(route, {padding: {bottom: 520}, duration: 0});
+  expect(map.fitBounds).toHaveBeenCalledTimes(2);
+  scene.fitBounds(route, {padding: {bottom: 520}, duration: 0});
+  expect(map.fitBounds).toHaveBeenCalledTimes(3); // a jump is no way: the map may have moved since
+});
+
 test('the overview frames the route, or else every known place, and leaves the car', async () => {
   const onFollow = vi.fn();
   const {scene, map} = await sceneOnFakeMap({onFollow});

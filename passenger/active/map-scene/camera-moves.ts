@@ -28,6 +28,14 @@ interface CameraCommand {
   duration: number;
 }
 
+/** Where a move leads. */
+interface CameraWay {
+  /** Leads there from wherever the camera is by then, for a turn that comes on its way. */
+  goOn(turn: CameraTurn): void;
+  /** Names what is framed. */
+  frame?: string;
+}
+
 /** Another way to look at the same place. */
 export interface CameraTurn {
   pitch: number;
@@ -67,8 +75,7 @@ export class CameraMoves {
   #insetFrame = 0;
   /** A turn that still runs; the next move takes it along, or it would stay half done. */
   #turning: {until: number; to: Pick<CameraTurn, 'pitch' | 'bearing'>} | null = null;
-  /** Where the present move leads, for a turn that comes on its way. */
-  #way: {ends: number; goOn: (turn: CameraTurn) => void} | null = null;
+  #way: (CameraWay & {ends: number}) | null = null;
   #halting = false;
 
   constructor(scene: MapScene) {
@@ -159,7 +166,7 @@ export class CameraMoves {
     this.pitchBorrowed ||= options.pitch !== undefined;
     const ease = (turn = {}) => map.easeTo({center: [lng, lat], zoom, ...timing, ...wishes, ...turn});
     const command = this.#cameraArc(map, [lng, lat], zoom, wishes) ?? {run: () => ease(), duration};
-    await this.cameraMove(command.run, command.duration, ease);
+    await this.cameraMove(command.run, command.duration, {goOn: ease});
   }
 
   /** A long way is flown: out, over and in again. Null for every other, which is eased. */
@@ -206,6 +213,16 @@ export class CameraMoves {
     // The renderer adds these to what following the car has left on the map.
     const left = map.getPadding();
     const sides = typeof padding === 'number' ? eachSide(() => padding) : {...NO_INSETS, ...padding};
+    const bounds: [number, number, number, number] = [
+      Math.min(...lngs),
+      Math.min(...lats),
+      Math.max(...lngs),
+      Math.max(...lats),
+    ];
+    const {duration: _, easing: __, ...view} = given;
+    const {clientWidth, clientHeight} = scene.element ?? {};
+    const frame = JSON.stringify([bounds, sides, view, clientWidth, clientHeight]);
+    if (this.#way?.frame === frame && performance.now() < this.#way.ends) return; // asked again, it would only jerk
     const fit = {
       maxZoom: 17,
       ...timing,
@@ -214,9 +231,8 @@ export class CameraMoves {
       padding: eachSide(side => sides[side] - (left[side] ?? 0)),
       ...(timing.duration === 0 && {duration: 0}),
     };
-    const run = (turn = {}) =>
-      map.fitBounds([Math.min(...lngs), Math.min(...lats), Math.max(...lngs), Math.max(...lats)], {...fit, ...turn});
-    await this.cameraMove(() => run(), fit.duration, run);
+    const run = (turn = {}) => map.fitBounds(bounds, {...fit, ...turn});
+    await this.cameraMove(() => run(), fit.duration, {goOn: run, frame});
   }
 
   /** Waits for a map of either kind; false when none has come. */
@@ -260,11 +276,8 @@ export class CameraMoves {
     return this.#turning && performance.now() < this.#turning.until ? this.#turning.to : {};
   }
 
-  /**
-   * Runs one command and settles at its end, at the latest half a second after its time. `goOn` leads to the same end from
-   * wherever the camera is by then.
-   */
-  cameraMove(run: (map: RendererMap) => void, duration: number, goOn?: (turn: CameraTurn) => void): Promise<void> {
+  /** Runs one command and settles at its end, at the latest half a second after its time. */
+  cameraMove(run: (map: RendererMap) => void, duration: number, leads?: CameraWay): Promise<void> {
     const {map} = this.#scene;
     if (!map) return Promise.resolve();
     if (map.isMoving()) map.stop();
@@ -275,7 +288,7 @@ export class CameraMoves {
         if (this.#way === way && !this.#halting) this.#way = null;
         resolve();
       };
-      const way = goOn ? {ends: performance.now() + duration, goOn} : null;
+      const way = leads ? {...leads, ends: performance.now() + duration} : null;
       this.#way = way;
       const deadline = setTimeout(settle, (Number.isFinite(duration) ? duration : 1200) + SETTLES_WITHIN);
       map.on('moveend', settle);

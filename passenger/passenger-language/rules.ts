@@ -67,7 +67,7 @@ const RULES: Rule[] = [
   [/^Около (\d{1,2}:\d\d)$/, (_, time) => `About ${time}`],
   [/^Безплатно изчакване до (\d+) мин\.$/, (_, minutes) => `Free waiting up to ${minutes} min.`],
   [/^· изчаква до (\d+) мин$/, (_, minutes) => `· waits up to ${minutes} min`],
-  [/^(.+)\. Източници и лицензи на картата$/, (_, owners) => `${owners}. Map sources and licences`],
+  [/^(.+)\. Източници и лицензи на картата$/, (t, owners) => `${t(owners)}. Map sources and licences`],
   [/^Дестинацията е променена\. Нова прогноза ≈ (.+)$/, (_, price) => `Destination updated. New estimate ≈ ${price}`],
   [
     /^Планирана поръчка приета — Ще търсим кола около (.+)\.$/,

@@ -27,6 +27,7 @@ const NOT_SHOWN = {
     'local-service/identity/browser-consent',
     'local-service/identity/legal',
     'local-service/control',
+    'local-service/staff',
     'local-service/town',
   ],
   texts: [

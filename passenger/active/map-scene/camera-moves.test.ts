@@ -213,8 +213,12 @@ test('a camera that is turned on its way arrives all the same', async () => {
     expect.objectContaining({pitch: 55, duration: 600}),
   );
   map.arrive();
-  scene.camera.turn({pitch: 0, duration: 320});
-  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 0, duration: 320});
+  scene.camera.turn({pitch: 40, duration: 320});
+  expect(map.easeTo).toHaveBeenLastCalledWith({pitch: 40, duration: 320});
+  map.arrive();
+  const moves = map.easeTo.mock.calls.length;
+  scene.camera.turn({pitch: 0, duration: 320}); // as it stands already
+  expect(map.easeTo).toHaveBeenCalledTimes(moves);
 
   void scene.setCenter(THERE, 17);
   scene.setDisplayMode('2d');

@@ -249,13 +249,16 @@ export class CameraMoves {
 
   /** Looks at the same place in another way; a camera that is on its way somewhere arrives there all the same. */
   turn(turn: CameraTurn): void {
+    const {map, gestures} = this.#scene;
     const {duration, easing: _, ...to} = turn;
     const now = performance.now();
+    this.pitchBorrowed = gestures.inHand; // it will not come far then
+    const stands = map?.getPitch() === to.pitch && (to.bearing === undefined || map.getBearing() === to.bearing);
+    if (stands && !map.isMoving()) return; // half a second of drawing the same picture
     this.#turning = {until: now + duration, to};
-    this.pitchBorrowed = this.#scene.gestures.inHand; // it will not come far then
-    const way = this.#scene.gestures.mapGestureActive ? null : this.#way;
+    const way = gestures.mapGestureActive ? null : this.#way;
     if (way && now < way.ends) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
-    else this.#scene.map?.easeTo(turn);
+    else map?.easeTo(turn);
   }
 
   /** Stops the camera where it is, for the sake of a turn that comes next and still leads it to its end. */

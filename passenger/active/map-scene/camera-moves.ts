@@ -253,11 +253,12 @@ export class CameraMoves {
     const {duration, easing: _, ...to} = turn;
     const now = performance.now();
     this.pitchBorrowed = gestures.inHand; // it will not come far then
+    const way = gestures.mapGestureActive || !this.#way || now >= this.#way.ends ? null : this.#way;
     const stands = map?.getPitch() === to.pitch && (to.bearing === undefined || map.getBearing() === to.bearing);
-    if (stands && !map.isMoving()) return; // half a second of drawing the same picture
+    if (stands && !way && !map.isMoving()) return; // it would draw the same picture for half a second
+
     this.#turning = {until: now + duration, to};
-    const way = gestures.mapGestureActive ? null : this.#way;
-    if (way && now < way.ends) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
+    if (way) way.goOn({...turn, duration: Math.max(duration, way.ends - now)});
     else map?.easeTo(turn);
   }
 

@@ -28,6 +28,7 @@ async function followedMap() {
 
 test('a tap keeps the camera with the car; preparation waits until 180 ms after it', async () => {
   const {scene, touch, afterSettle} = await followedMap();
+  const resumed = [vi.spyOn(scene.layers, 'scheduleAll'), vi.spyOn(scene.rendering, 'scheduleRasterRestore')];
   touch('down');
   expect(scene.gestures).toMatchObject({mapGestureActive: true, gestureOrigin: {x: 0, y: 0}});
   touch('move', {x: 3, y: 4});
@@ -38,6 +39,24 @@ test('a tap keeps the camera with the car; preparation waits until 180 ms after 
   expect(scene.gestures).toMatchObject({mapGestureActive: false, gestureOrigin: null});
   expect(scene.camera.follow).toBe(true);
   expect(afterSettle).toHaveBeenCalledTimes(1);
+  for (const work of resumed) expect(work).toHaveBeenCalledTimes(1);
+});
+
+test('the first close view of the city is prepared 90 ms after the hands rest', async () => {
+  const {scene, map, touch} = await followedMap();
+  const rests = async () => {
+    touch('down');
+    touch('up', {target: window});
+    await vi.advanceTimersByTimeAsync(90);
+    const rested = !scene.gestures.mapGestureActive;
+    await vi.advanceTimersByTimeAsync(90);
+    return rested;
+  };
+  expect(await rests()).toBe(false);
+  map.zoom = 16.1;
+  expect(await rests()).toBe(true);
+  scene.rendering.displayMode = '2d';
+  expect(await rests()).toBe(false);
 });
 
 test('a drag of more than 5 px leaves the car', async () => {
@@ -104,6 +123,10 @@ test('a window that loses its focus in the middle of a drag lets go', async () =
   const {scene, map, touch, hand} = await followedMap();
   touch('down');
   map.fire('movestart', hand);
+  map.moving = true;
+  window.dispatchEvent(new Event('blur'));
+  expect(scene.gestures).toMatchObject({rasterGestureActive: true, gestureOrigin: null}); // it glides to its end
+  map.moving = false;
   window.dispatchEvent(new Event('blur'));
   await vi.advanceTimersByTimeAsync(180);
   expect(scene.gestures).toMatchObject({mapGestureActive: false, rasterGestureActive: false, gestureOrigin: null});

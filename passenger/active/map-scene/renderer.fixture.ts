@@ -79,6 +79,7 @@ export class FakeMap {
   isMoving = () => this.moving;
   getZoom = () => this.zoom;
   getPitch = () => 0;
+  getBearing = () => 0;
   getCenter = () => this.center;
   getPadding = () => this.padding;
   getCanvas = () => this.canvas;

@@ -253,6 +253,10 @@ test('equal insets apply once; those of a panel that moves are eased through the
   expect(scene.camera.cameraPadding?.bottom).toBe(100);
   expect(resize).toHaveBeenCalledTimes(2);
 
+  scene.setViewportInsets({bottom: 200}, {duration: 200});
+  scene.suspend();
+  expect(scene.camera.cameraPadding?.bottom).toBe(200);
+
   scene.stopFollow();
   scene.setViewportInsets({bottom: 40}, {duration: 200});
   expect(scene.camera.cameraPadding?.bottom).toBe(40);

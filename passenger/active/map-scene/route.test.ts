@@ -58,15 +58,28 @@ test('a finished trip is drawn whole, and a road that stays is written once', as
   expect(metres(drawn(map.data, 'journey-route'))).toEqual([0, 200, 400]);
 });
 
-test('in a new mode the old road behind the car goes', async () => {
-  const {scene, map} = await sceneOnFakeMap({mode: 'approach'});
+test('a change of theme touches nothing but colours', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  const changed = () => new Set(map.setPaintProperty.mock.calls.splice(0).map(([, name]) => name));
+  scene.route.applyRouteMaterial();
+  expect(changed().size).toBeGreaterThan(1);
+  scene.route.applyRouteMaterial({themeOnly: true, themeWeight: 1});
+  expect([...changed()]).toEqual(['line-color']);
+});
+
+test.each([
+  ['a new mode', ({scene}: Awaited<ReturnType<typeof sceneOnFakeMap>>) => scene.setMode('navigation')],
+  ['a fix after a long silence', ({scene}) => scene.setPose({lat: at(300)[0], lng: 24.75, ts: 60_000})],
+])('with %s the old road behind the car goes', async (_, change) => {
+  const made = await sceneOnFakeMap({mode: 'approach'});
+  const {scene, map} = made;
   const whole = () => metres([...drawn(map.data, 'journey-completed'), ...drawn(map.data, 'journey-route')]);
   scene.setRoute(ROAD);
   scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
   await vi.advanceTimersByTimeAsync(50);
   scene.setRoute([at(130), at(400)]);
   expect(whole()).toContain(56);
-  scene.setMode('navigation');
+  change(made);
   expect(whole()).not.toContain(56);
 });
 
@@ -133,6 +146,7 @@ test('the flag waits for its road, also on a map that stops drawing', async () =
   arrived.layer.reveal.mock.lastCall?.[0].onEnd?.();
   expect(arrived.flag()).toBeUndefined();
   expect(vi.getTimerCount()).toBe(0);
+  arrived.scene.route.popFlag(); // stands already
   expect(animations).toEqual([
     ['mobility-flag-stalk', 'scale', 330, 0],
     ['mobility-flag-head', 'scale', 265, 165],

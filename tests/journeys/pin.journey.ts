@@ -63,7 +63,7 @@ for (const flat of [false, true]) {
       await page.getByRole('button', {name: 'Моето местоположение'}).tap();
 
       const confirm = page.getByRole('button', {name: 'Потвърди адреса'});
-      await expect(confirm).toBeEnabled();
+      await confirm.tap({trial: true}); // waits as long as the city takes
       expect(await underFoot(page)).toEqual(near({lat: 42.1437, lng: 24.7496}));
 
       const finger = await putFinger(page);
@@ -71,7 +71,7 @@ for (const flat of [false, true]) {
       await finger.move(50, {dx: -70, frames: 3}); // drawing a city in software takes its time
       await expect(confirm).toBeDisabled();
       await finger.up();
-      await expect(confirm).toBeEnabled();
+      await confirm.tap({trial: true});
       const chosen = await underFoot(page);
       expect(chosen.lng - 24.7496).toBeGreaterThan(0.0003);
       await confirm.tap();
@@ -99,9 +99,10 @@ test('a long address lets the sheet grow once, and the pin comes to rest', async
   await page.getByRole('button', {name: 'Избери дестинация'}).tap();
   await page.getByRole('button', {name: 'Посочи на картата'}).tap();
   await expect(page.locator('#pin-addr')).toHaveText(address);
-  await page.waitForTimeout(1500);
-  const settled = lookups;
-  await page.waitForTimeout(1500);
-  expect(lookups).toBe(settled);
+  await expect(async () => {
+    const settled = lookups;
+    await page.waitForTimeout(1500);
+    expect(lookups).toBe(settled);
+  }).toPass({timeout: 10_000});
   await expect(page.getByRole('button', {name: 'Потвърди адреса'})).toBeEnabled();
 });

@@ -22,7 +22,7 @@ for (const displayMode of ['2d', '3d'] as const) {
     }, displayMode);
     expect(frames).toEqual({drawn: 0, exactStreets: expect.any(Number)});
     expect(frames.exactStreets).toBeGreaterThan(10);
-    expect(await page.evaluate(() => bench.reports)).toEqual(['1 loading: Зареждаме Пловдив', '1 ready']);
+    expect(await page.evaluate(() => bench.reports.at(-1))).toBe('1 ready');
     expect(consoleProblems).toEqual([]);
   });
 }

@@ -47,7 +47,6 @@ export async function startMap(
     options.onDisplayMode(scene.displayMode);
     if (!isCurrent()) return scene; // a report ended it
     const online = replacement?.config ?? (await publicConfig(start));
-    if (!isCurrent()) return scene;
     const installable = scene.passenger && !scene.driver && !replacement && 'OstrelRegionalMap' in globalThis;
     const config = installable ? await installedRegionalStartup(online) : online;
     if (!isCurrent()) return scene;

@@ -162,6 +162,14 @@ test('a weak device fades the road in and lets the flag stand', async () => {
   expect(flag()).toBeUndefined();
 });
 
+test('the ribbon is cut at the car in the very frame that moves it', async () => {
+  const {scene, layer} = await revealed('high');
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(20);
+  expect(layer.setPose).toHaveBeenLastCalledWith(scene.car.pose);
+  expect(scene.car.pose?.lat).toBe(at(100)[0]);
+});
+
 test('a flag that waited for a drawn road stands when the next road only fades in', async () => {
   const {scene, flag} = await revealed('high');
   page.OstrelUiMotion = {current: () => ({tier: 'low', reduced: false}) as never};

@@ -143,6 +143,7 @@ export function createControl(parts: ControlParts) {
 
     /** Takes back everything but the rides and people. */
     reset(): void {
+      accounts.forgetLanguages(); // a later journey with the same passenger would otherwise open in English
       faults.clear();
       clock.speed = usualSpeed;
       release.version = null;

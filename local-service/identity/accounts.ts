@@ -74,6 +74,10 @@ export class Accounts {
     if (!value) return undefined;
     return [...this.#accounts.values()].find(account => account[member] === value);
   }
+
+  forgetLanguages(): void {
+    for (const account of this.#accounts.values()) account.language = 'bg';
+  }
 }
 
 export function userRecord(account: PassengerAccount): UserRecord {

@@ -108,6 +108,7 @@ function compareFrames(page: Page): Promise<{ours: number; bare: number; ratio: 
       pitch: ours.getPitch(),
       bearing: ours.getBearing(),
       maxPitch: ours.getMaxPitch(),
+      maxZoom: ours.getMaxZoom(), // decides how finely tiles are cut for close views
       pixelRatio: ours.getPixelRatio(),
       canvasContextAttributes: {antialias: true},
       attributionControl: false,

@@ -1,4 +1,5 @@
 import {Map as Renderer, type StyleSpecification} from 'maplibre-gl';
+import {page} from '../../../shared/page-scope.ts';
 import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera.ts';
 import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../performance.ts';
 import {addRegionalStartupCoverage, regionalTilePriority} from '../regional-startup.ts';
@@ -111,6 +112,12 @@ export function createRendererMap(
         themeWeight,
         operationalDriver: driver,
       });
+    // The page has these fonts already, under the addresses of its release.
+    for (const [family, faces] of Object.entries(style['font-faces'] ?? {})) {
+      if (typeof faces === 'string') continue;
+      const known = faces.map(face => ({...face, url: page.ostrelAssetUrl?.(face.url) ?? face.url}));
+      style['font-faces'] = {...style['font-faces'], [family]: known};
+    }
     const streets = style.sources['road-details'];
     if (streets?.type === 'geojson' && typeof streets.data === 'string') {
       roadDetails = streets.data;

@@ -8,8 +8,6 @@ import type {
 import {regionalRoadPaint} from './regional-road-paint.ts';
 import type {RendererMap} from './types.ts';
 
-export {regionalRoadPaint};
-
 /*
  * A cold start at street zoom would wait for many small tiles and paint the city in squares. The first frame is drawn
  * from the coarser tiles of the same revision instead; the detail takes over once it covers the whole view.

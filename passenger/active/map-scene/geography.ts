@@ -55,7 +55,6 @@ export class Geography {
     return map.queryRenderedFeatures({layers}).length > 0;
   }
 
-  /** None of the style's base layers is there to be missed. */
   hasBaseLayers(map: RendererMap): boolean {
     return BASE.some(id => map.getLayer(id));
   }

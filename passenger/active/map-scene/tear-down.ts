@@ -32,7 +32,7 @@ export function tearDown(scene: MapScene): void {
  * Removes a map with everything on it. The renderer does not tell custom layers that their map goes, so each is taken
  * off first, while the graphics context lives; otherwise their workers and listeners would keep the whole map.
  */
-export function removeMap(map: RendererMap | null): void {
+function removeMap(map: RendererMap | null): void {
   if (!map) return;
   for (const id of layerIds(map)) {
     try {

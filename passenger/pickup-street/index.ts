@@ -1,0 +1,1 @@
+export {lookupPickupStreet} from './street-lookup.ts';

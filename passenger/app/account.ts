@@ -1,5 +1,7 @@
 import type {UserRecord} from '../../shared/records.ts';
+import {openAppearancePicker} from './appearance-picker.ts';
 import {element} from './library.ts';
+import {signOut} from './sign-out.ts';
 import {shell} from './state.ts';
 
 export function openProfile(): void {}
@@ -15,4 +17,7 @@ export function paintMenuName(user: UserRecord | null = shell.api.user): void {
 }
 
 /** The controls of the account pages and of the drawer's entries. */
-export function bindAccount(): void {}
+export function bindAccount(): void {
+  element('mi-theme').addEventListener('click', openAppearancePicker);
+  element('mi-logout').addEventListener('click', () => void signOut());
+}

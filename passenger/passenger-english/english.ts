@@ -104,7 +104,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   Спирка: 'Stop',
   Насрочи: 'Schedule',
   Бележка: 'Note',
-  'Цени и такси': 'Prices and fees',
+  'Цени и такси': 'Fares and fees',
   'Вземи ме оттук': 'Pick me up here',
   'Поръчай такси': 'Order a taxi',
   'Търсим шофьор': 'Finding a driver',
@@ -855,15 +855,15 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Известията не са свързани. Опитай отново.': 'Notifications aren’t connected. Try again.',
 
   // Prices
-  'Цена за километър': 'Price per kilometre',
-  'Първоначална такса': 'Initial charge',
-  'Престой за минута': 'Waiting per minute',
-  'Ценова листа на Острел такси': 'Ostrel Taxi price list',
+  'Цена за километър': 'Per kilometre',
+  'Първоначална такса': 'Starting fare',
+  'Престой за минута': 'Waiting charge per minute',
+  'Ценова листа на Острел такси': 'Official Ostrel Taxi fares',
   Услуга: 'Service',
-  Дневна: 'Day',
-  Нощна: 'Night',
-  'Повикване с приложението или по телефона': 'Booking in the app or by phone',
-  'При качване от улицата няма такса за повикване.': 'There’s no call fee when you get in on the street.',
+  Дневна: 'Day rate',
+  Нощна: 'Night rate',
+  'Повикване с приложението или по телефона': 'App or phone booking',
+  'При качване от улицата няма такса за повикване.': 'There is no call-out fee for street pickups.',
 
   // Parts that other clients use too
   'Запазен избор': 'Saved choice',

@@ -155,7 +155,7 @@ test('a ride is booked, found and paid for without a Bulgarian word of ours', as
   await expect(dialog.getByRole('alert')).toHaveText('The voucher isn’t valid or has already been used.');
   await see('voucher');
   await close();
-  await button('Prices and fees').click();
+  await button('Fares and fees').click();
   await see('prices');
   await page.keyboard.press('Escape');
 

@@ -1,9 +1,6 @@
 import type {ChatMessage} from '../../shared/records.ts';
 import {element} from './library.ts';
 
-/** The quick replies of the chat, in their order. */
-export const QUICK_REPLIES = ['Идвам след 2 минути', 'Чакам отвън', 'Изчакайте ме, моля', 'На входа съм'];
-
 export function openChat(): void {}
 
 export function onChatMessage(_message: ChatMessage): void {}

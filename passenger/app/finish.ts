@@ -64,14 +64,6 @@ export function renderFinishPayment(): void {
   element('rate-payment-note').textContent = PAID[finishRide()?.payment_method ?? 'cash'] ?? PAID.cash;
 }
 
-export function nativeWalletAvailable(): boolean {
-  try {
-    return neighbours.OstrelNativeWallet?.available() === true;
-  } catch {
-    return false;
-  }
-}
-
 // The rating
 
 /** Prepares the finish screen for a ride, with the rating that it already has. */

@@ -13,7 +13,7 @@ const chosen = {lat: 42.14, lng: 24.74, address: 'ул. „Железарска�
 // Alone in its file: the page remembers that it has read the account's places.
 test('a home address saved before the account was ever read costs no other address', async () => {
   const page = openShell();
-  vi.mocked(account.openProfile).mockImplementation(() => {});
+  vi.mocked(account.openProfile).mockResolvedValue();
   editFavorite('home');
   const failing = saveFavorite(chosen);
   await page.request('/api/me').refuse();

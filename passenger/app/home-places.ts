@@ -155,7 +155,7 @@ export async function saveFavorite(point: BookingPoint): Promise<boolean> {
   const stillEditing = booking.favoriteTarget === type && (isVisible('s-dest') || isVisible('s-pin'));
   if (stillEditing) {
     booking.favoriteTarget = null;
-    openProfile();
+    void openProfile();
   }
   return true;
 }

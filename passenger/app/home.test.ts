@@ -38,7 +38,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.mocked(search.advance).mockImplementation(() => {});
   vi.mocked(search.openDest).mockImplementation(() => page.show('s-dest'));
-  vi.mocked(account.openProfile).mockImplementation(() => page.show('s-profile'));
+  vi.mocked(account.openProfile).mockImplementation(async () => page.show('s-profile'));
   vi.mocked(status.renderRide).mockImplementation(() => {});
   page = openShell();
   bindHome();

@@ -109,7 +109,7 @@ beforeEach(() => {
   vi.mocked(quote.gotoOptions).mockImplementation(async () => page.show('s-options'));
   vi.mocked(search.advance).mockImplementation(() => page.show('s-options'));
   vi.mocked(home.goHome).mockImplementation(async () => page.show('s-home'));
-  vi.mocked(account.openProfile).mockImplementation(() => page.show('s-profile'));
+  vi.mocked(account.openProfile).mockImplementation(async () => page.show('s-profile'));
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
     return BOXES[this.id] ?? new DOMRect();
   });

@@ -4,6 +4,7 @@ import {says} from '../../shared/shown-text.ts';
 import {bookingPlace} from './home.ts';
 import {element} from './library.ts';
 import {destinationChangeable} from './ride-record.ts';
+import {shell} from './state.ts';
 
 /*
  * The ride in plain words, for a page whose ride screen did not load: who comes, where to, how to reach the driver and
@@ -54,6 +55,7 @@ export function paintPlainRide(ride: RideRecord): void {
 
   element('active-edit-trip').hidden = !destinationChangeable(ride) || !boards;
   element('active-edit-trip-detail').hidden = !destinationChangeable(ride);
+  element('active-contact-support').hidden = !shell.support;
   element('active-details').hidden = false;
   element('btn-cancel-active').hidden = !boards;
   for (const part of LIVE_PARTS) $(part)?.setAttribute('hidden', '');

@@ -360,7 +360,7 @@ function goBack(): void {
     cancelDestinationEdit();
   } else if (booking.favoriteTarget) {
     booking.favoriteTarget = null;
-    openProfile();
+    void openProfile();
   } else {
     void goHome();
   }

@@ -721,6 +721,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Автомобилът е вляво.': 'Your car is to your left.',
 
   // The finish, payment, history and profile
+  'Профилът не се запази. Опитай отново.': 'Your profile wasn’t saved. Try again.',
   'Профилът е запазен.': 'Profile saved.',
   'Чиста кола': 'Clean car',
   'Учтив шофьор': 'Polite driver',

@@ -87,7 +87,7 @@ if ('fastback'.includes(wanted)) {
   );
   const {file, vertices} = await fleetMesh(whole, bytes);
   const text = `${JSON.stringify(file)}\n`;
-  writeFileSync(path(ROOT, 'passenger/active/passenger-fleet-lod.json'), text);
+  writeFileSync(path(ROOT, 'passenger/active/city-cars/passenger-fleet-lod.json'), text);
   console.log(`passenger-fleet-lod.json: ${vertices} vertices, ${Math.round(text.length / 1024)} KiB`);
 }
 if ('sedan'.includes(wanted)) {

@@ -8,7 +8,7 @@ import {VectorTile} from '@mapbox/vector-tile';
 import {PbfReader} from 'pbf';
 import {ROOT} from '../build/page-scripts.ts';
 import {createCity} from '../local-service/city/city.ts';
-import {passengerPlaceTypes} from '../passenger/active/passenger-places.ts';
+import {passengerPlaceTypes} from '../passenger/active/places/passenger-places.ts';
 
 const ZOOM = 14;
 const CITY = {west: 24.676886, south: 42.09585, east: 24.85116, north: 42.199005};
@@ -42,7 +42,7 @@ const points = [...places.values()].sort((a, b) => a[0] - b[0]);
 const attribution = '© OpenStreetMap contributors · OpenMapTiles · OpenFreeMap';
 const rows = points.map(point => JSON.stringify(point)).join(',\n');
 writeFileSync(
-  join(ROOT, 'passenger/active/passenger-place-fallback.json'),
+  join(ROOT, 'passenger/active/places/passenger-place-fallback.json'),
   `{"attribution":${JSON.stringify(attribution)},"points":[\n${rows}\n]}\n`,
 );
 console.log(`${points.length} places`);

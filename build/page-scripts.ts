@@ -52,9 +52,9 @@ export const PAGE_STYLES: ServedFile[] = [
   {path: '/shared/mobility-map.css', source: 'shared/mobility-map/mobility-map.css'},
   {path: '/shared/precision-controls.css', source: 'shared/style/precision-controls.css'},
   {path: '/passenger.css', source: 'passenger/app/passenger.css'},
-  {path: '/home.css', source: 'passenger/app/home.css'},
-  {path: '/passenger-account.css', source: 'passenger/app/passenger-account.css'},
-  {path: '/booking-flow.css', source: 'passenger/app/booking-flow.css'},
+  {path: '/home.css', source: 'passenger/app/home/home.css'},
+  {path: '/passenger-account.css', source: 'passenger/app/account/passenger-account.css'},
+  {path: '/booking-flow.css', source: 'passenger/app/booking/booking-flow.css'},
   {path: '/welcome.css', source: 'passenger/welcome/welcome.css'},
   {path: '/welcome-photo.css', source: 'passenger/welcome-photo/welcome-photo.css'},
   {path: '/boarding.css', source: 'passenger/boarding/boarding.css'},
@@ -64,7 +64,7 @@ export const PAGE_STYLES: ServedFile[] = [
   {path: '/passenger-auth.css', source: 'passenger/passenger-auth/passenger-auth.css'},
   {path: '/journey-motion.css', source: 'passenger/journey-motion/journey-motion.css'},
   {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css'},
-  {path: '/finish.css', source: 'passenger/app/finish.css'},
+  {path: '/finish.css', source: 'passenger/app/ride/finish.css'},
 ].filter(written);
 
 /** Scripts that a page script fetches when it first needs them; they publish their names like the others. */

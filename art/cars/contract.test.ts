@@ -199,7 +199,7 @@ describe.each([...PASSENGER, {name: 'vehicle.glb', nose: 2.35, boarding: false, 
 });
 
 test('the small car of the map is packed whole', () => {
-  const small = JSON.parse(readFileSync(file('active/passenger-fleet-lod.json'), 'utf8'));
+  const small = JSON.parse(readFileSync(file('active/city-cars/passenger-fleet-lod.json'), 'utf8'));
   const vertices = Buffer.from(small.vertices, 'base64');
   const indices = Buffer.from(small.indices, 'base64');
   expect(small.sourceSha256).toMatch(/^[0-9a-f]{64}$/);

@@ -3,16 +3,16 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {boot, bootAfterReconnection} from './boot.ts';
-import {loadRecents} from './home.ts';
-import {requestInitialPickup} from './pickup.ts';
-import {renderRide} from './ride-status.ts';
+import {loadRecents} from './home/home.ts';
+import {requestInitialPickup} from './home/pickup.ts';
+import {renderRide} from './ride/ride-status.ts';
 import {bindPassengerSession, shell} from './state.ts';
 
-vi.mock('./home.ts', {spy: true});
-vi.mock('./pickup.ts', {spy: true});
-vi.mock('./ride-status.ts', {spy: true});
+vi.mock('./home/home.ts', {spy: true});
+vi.mock('./home/pickup.ts', {spy: true});
+vi.mock('./ride/ride-status.ts', {spy: true});
 vi.mock('./map-host.ts', {spy: true});
-vi.mock('./quote.ts');
+vi.mock('./booking/quote.ts');
 
 const ride = (change: Partial<RideRecord> = {}) =>
   ({id: '7', status: 'assigned', scheduled_pending: false, dropoff: {}, times: {}, ...change}) as RideRecord;

@@ -1,16 +1,16 @@
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {renderSchedBanner} from './booking/planned.ts';
+import {invalidatePassengerQuote, refreshPassengerOrderButton} from './booking/quote.ts';
 import {onWsMessage} from './events.ts';
-import {goHome, loadRecents} from './home.ts';
+import {goHome, loadRecents} from './home/home.ts';
+import {requestInitialPickup} from './home/pickup.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
 import {neighbours} from './neighbours.ts';
-import {requestInitialPickup} from './pickup.ts';
-import {renderSchedBanner} from './planned.ts';
-import {invalidatePassengerQuote, refreshPassengerOrderButton} from './quote.ts';
-import {isLive, pendingSchedule} from './ride-record.ts';
-import {refreshCurrentRide, renderRide} from './ride-status.ts';
+import {isLive, pendingSchedule} from './ride/ride-record.ts';
+import {refreshCurrentRide, renderRide} from './ride/ride-status.ts';
 import {passengerSession, shell} from './state.ts';
 
 /** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */

@@ -1,10 +1,10 @@
 import {$$} from '../../shared/lib/page.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {openChat} from './chat.ts';
-import {openReceipt} from './finish.ts';
 import {show, toast} from './library.ts';
 import {neighbours} from './neighbours.ts';
-import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride-changes.ts';
+import {openChat} from './ride/chat.ts';
+import {openReceipt} from './ride/finish.ts';
+import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {shell} from './state.ts';
 
 /** Binds the buttons that lead from one screen to another, or into a part of the page that does the rest. */

@@ -3,8 +3,8 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {LiveEvent} from '../../shared/records.ts';
 import {onWsMessage, presentPassengerNotification} from './events.ts';
 import {neighbours} from './neighbours.ts';
-import {openRide, ride, visible} from './ride.fixture.ts';
-import {renderRide} from './ride-status.ts';
+import {openRide, ride, visible} from './ride/ride.fixture.ts';
+import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
 import {shell} from './state.ts';
 

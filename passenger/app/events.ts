@@ -1,14 +1,14 @@
 import type {SocketMessage} from '../../shared/lib/live-socket.ts';
 import type {RideNotification, RideRecord, RideStatus} from '../../shared/records.ts';
+import {plannedRideEnded} from './booking/planned.ts';
 import {boot} from './boot.ts';
-import {onChatMessage} from './chat.ts';
-import {renderRatingSummary} from './finish.ts';
 import {isVisible, toast} from './library.ts';
 import {neighbours} from './neighbours.ts';
-import {plannedRideEnded} from './planned.ts';
-import {cancelDestinationEdit, ownAddressChangeEcho} from './ride-changes.ts';
-import {isFinished, isLive} from './ride-record.ts';
-import {onDriverPosition, refreshCurrentRide, renderRide} from './ride-status.ts';
+import {onChatMessage} from './ride/chat.ts';
+import {renderRatingSummary} from './ride/finish.ts';
+import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
+import {isFinished, isLive} from './ride/ride-record.ts';
+import {onDriverPosition, refreshCurrentRide, renderRide} from './ride/ride-status.ts';
 import {passengerSession, shell} from './state.ts';
 
 /** Routes every message of the live-event socket. */

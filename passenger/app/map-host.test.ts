@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
-import * as home from './home.ts';
+import * as home from './home/home.ts';
+import * as pickup from './home/pickup.ts';
 import {
   bindMapControls,
   bindMapHost,
@@ -12,12 +13,11 @@ import {
   updatePassengerGpsFix,
 } from './map-host.ts';
 import {neighbours} from './neighbours.ts';
-import * as pickup from './pickup.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from './shell.fixture.ts';
 import {booking, shell} from './state.ts';
 
-vi.mock('./home.ts', {spy: true});
-vi.mock('./pickup.ts', {spy: true});
+vi.mock('./home/home.ts', {spy: true});
+vi.mock('./home/pickup.ts', {spy: true});
 
 bindMapHost();
 

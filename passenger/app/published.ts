@@ -2,7 +2,6 @@ import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {LiveSocket} from '../../shared/lib/live-socket.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
 import {boot} from './boot.ts';
-import {openChat} from './chat.ts';
 import {openPassengerTariffs, openSupport} from './controls.ts';
 import {
   passengerCurrency,
@@ -12,11 +11,12 @@ import {
   passengerMoneyRange,
   passengerText,
 } from './formats.ts';
-import {bookingPlace, goHome} from './home.ts';
+import {bookingPlace, goHome} from './home/home.ts';
 import {paintPassengerGps, paintSatelliteButton} from './map-host.ts';
 import type {IdentityController} from './neighbours.ts';
-import {confirmActiveCancel, openDestinationEdit} from './ride-changes.ts';
-import {finishActiveRide, refreshCurrentRide, renderRide} from './ride-status.ts';
+import {openChat} from './ride/chat.ts';
+import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
+import {finishActiveRide, refreshCurrentRide, renderRide} from './ride/ride-status.ts';
 import {closeModal, modal} from './screens.ts';
 import {passengerSessionCurrent, shell} from './state.ts';
 

@@ -5,7 +5,7 @@ import {neighbours} from './neighbours.ts';
 import {bindScreens, closeModal, modal} from './screens.ts';
 import {shell} from './state.ts';
 
-vi.mock('./quote.ts');
+vi.mock('./booking/quote.ts');
 
 bindScreens();
 

@@ -1,10 +1,10 @@
 import {$} from '../../shared/lib/page.ts';
 import type {DisplayMode} from '../active/types.ts';
+import {invalidatePassengerQuote} from './booking/quote.ts';
+import {stopPassengerLocate} from './home/pickup.ts';
 import {element, type ScreenId, visibleScreen} from './library.ts';
 import {paintPassengerGps, releaseBookingMapAfterAccept, syncPassengerGpsWatch} from './map-host.ts';
 import {motion, neighbours} from './neighbours.ts';
-import {stopPassengerLocate} from './pickup.ts';
-import {invalidatePassengerQuote} from './quote.ts';
 import {booking, shell} from './state.ts';
 
 /** Runs work that measures the layout or moves a map, once the change of screen has landed. */

@@ -1,10 +1,10 @@
 import {$$} from '../../shared/lib/page.ts';
+import {invalidatePassengerQuote} from './booking/quote.ts';
+import {stopPassengerLocate} from './home/pickup.ts';
 import {stopPassengerGpsWatch} from './map-host.ts';
 import {neighbours} from './neighbours.ts';
-import {stopPassengerLocate} from './pickup.ts';
-import {invalidatePassengerQuote} from './quote.ts';
 import {closeModal} from './screens.ts';
-import {cancelPassengerOtp} from './sms-sign-in.ts';
+import {cancelPassengerOtp} from './sign-in/sms-sign-in.ts';
 import {booking, shell} from './state.ts';
 
 const WATCHED = ['kx_passenger_user', 'kx_passenger_access', 'kx_passenger_refresh', 'kx_passenger_session_identity'];

@@ -1,8 +1,8 @@
+import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './map-host.ts';
 import {neighbours} from './neighbours.ts';
-import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './pickup.ts';
-import {isLive} from './ride-record.ts';
-import {refreshCurrentRide} from './ride-status.ts';
+import {isLive} from './ride/ride-record.ts';
+import {refreshCurrentRide} from './ride/ride-status.ts';
 import {forgetGoogle} from './session-guard.ts';
 import {passengerSessionCurrent, shell} from './state.ts';
 

@@ -1,30 +1,30 @@
 import {esc} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
-import {bindAccount} from './account.ts';
+import {bindAccount} from './account/account.ts';
+import {bindPassengerMenu} from './account/menu.ts';
+import {bindOrder} from './booking/order.ts';
+import {bindQuote} from './booking/quote.ts';
+import {bindRoadAccess} from './booking/road-access.ts';
+import {bindSearch} from './booking/search.ts';
+import {bindSearchViewport} from './booking/search-viewport.ts';
+import {bindStops} from './booking/stops.ts';
 import {boot, bootAfterReconnection} from './boot.ts';
 import {bindControls, bindRecentRows} from './controls.ts';
-import {bindDockHeights} from './dock-heights.ts';
 import {bindLiveEvents} from './events.ts';
-import {bindFinish} from './finish.ts';
-import {bindHome} from './home.ts';
+import {bindDockHeights} from './home/dock-heights.ts';
+import {bindHome} from './home/home.ts';
+import {bindPickup} from './home/pickup.ts';
 import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-host.ts';
-import {bindPassengerMenu} from './menu.ts';
 import {motion, neighbours} from './neighbours.ts';
-import {bindOrder} from './order.ts';
-import {bindPickup} from './pickup.ts';
-import {bindPin} from './pin.ts';
-import {bindQuote} from './quote.ts';
-import {installRiderLocation} from './rider-location.ts';
-import {bindRoadAccess} from './road-access.ts';
+import {bindPin} from './pin/pin.ts';
+import {bindFinish} from './ride/finish.ts';
+import {installRiderLocation} from './ride/rider-location.ts';
 import {bindScreens, closeModal, modal} from './screens.ts';
-import {bindSearch} from './search.ts';
-import {bindSearchViewport} from './search-viewport.ts';
 import {bindSession} from './session.ts';
 import {bindSessionGuard} from './session-guard.ts';
-import {bindSmsSignIn, cancelPassengerOtp, passengerOtpBusy} from './sms-sign-in.ts';
+import {bindSmsSignIn, cancelPassengerOtp, passengerOtpBusy} from './sign-in/sms-sign-in.ts';
 import {bindPassengerSession, booking, shell} from './state.ts';
-import {bindStops} from './stops.ts';
 
 /**
  * Starts the passenger shell, once, after all other scripts of the page. The order matters: what a step listens to

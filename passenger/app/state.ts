@@ -12,7 +12,7 @@ import type {
   RideRecord,
   SavedPlace,
 } from '../../shared/records.ts';
-import type {Appearance} from '../active/appearance-controller.ts';
+import type {Appearance} from '../active/appearance/appearance-controller.ts';
 import type {DisplayMode, MobilitySceneProxy} from '../active/types.ts';
 import type {FareCard, GoogleLink, GpsLayer, IdentityController, Support} from './neighbours.ts';
 

@@ -1,5 +1,5 @@
 import {publish} from '../../shared/page-scope.ts';
-import {createAppearance} from '../active/appearance-controller.ts';
+import {createAppearance} from '../active/appearance/appearance-controller.ts';
 
 declare global {
   interface PageNames {

@@ -1,11 +1,11 @@
 import {Map as RendererMap, setWorkerUrl} from 'maplibre-gl';
+import {bindPassengerPlaces} from '../../passenger/active/places/passenger-place-viewport.ts';
 import {
   applyPassengerExplorationCartography,
   type CartographyView,
-} from '../../passenger/active/exploration-cartography.ts';
-import {supplyOrientationIcon} from '../../passenger/active/flat-orientation.ts';
-import {bindPassengerPlaces} from '../../passenger/active/passenger-place-viewport.ts';
-import {journeyRouteLayers, navigationStyle, passengerRoutePaint} from '../../passenger/active/style.ts';
+} from '../../passenger/active/style/exploration-cartography.ts';
+import {supplyOrientationIcon} from '../../passenger/active/style/flat-orientation.ts';
+import {journeyRouteLayers, navigationStyle, passengerRoutePaint} from '../../passenger/active/style/style.ts';
 import type {ActiveRideMapConfig, LngLat} from '../../passenger/active/types.ts';
 
 export interface Look extends CartographyView {

@@ -4,7 +4,7 @@
  */
 import {mkdirSync} from 'node:fs';
 import {join} from 'node:path';
-import {mobilityZoomPitchLimit} from '../../passenger/active/camera.ts';
+import {mobilityZoomPitchLimit} from '../../passenger/active/camera/camera.ts';
 import type {DisplayMode} from '../../passenger/active/types.ts';
 import {openMapPage} from './open.ts';
 

@@ -1,8 +1,12 @@
-import {PASSENGER_DAYLIGHT_VISIBILITY_MAX, plovdivDaylightVisibilityWeight} from '../daylight-weight.ts';
-import {applyPassengerExplorationCartography} from '../exploration-cartography.ts';
-import {applyOperationalMapAppearance} from '../flat-map-legibility.ts';
-import {type DetailTransition, PASSENGER_CITY_DETAIL_PREP_ZOOM, passengerDetailTransition} from '../scene-detail.ts';
-import {passengerThemeTransition, type ThemeTransition} from '../theme-transition.ts';
+import {PASSENGER_DAYLIGHT_VISIBILITY_MAX, plovdivDaylightVisibilityWeight} from '../appearance/daylight-weight.ts';
+import {
+  type DetailTransition,
+  PASSENGER_CITY_DETAIL_PREP_ZOOM,
+  passengerDetailTransition,
+} from '../appearance/scene-detail.ts';
+import {passengerThemeTransition, type ThemeTransition} from '../appearance/theme-transition.ts';
+import {applyPassengerExplorationCartography} from '../style/exploration-cartography.ts';
+import {applyOperationalMapAppearance} from '../style/flat-map-legibility.ts';
 import type {RendererMap, Theme} from '../types.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';

@@ -1,6 +1,6 @@
 import type {EaseToOptions, FlyToOptions} from 'maplibre-gl';
-import {type CameraAction, passengerCameraTransition} from '../camera.ts';
-import {validPosition} from '../geometry.ts';
+import {type CameraAction, passengerCameraTransition} from '../camera/camera.ts';
+import {validPosition} from '../route/geometry.ts';
 import type {
   Easing,
   FitOptions,

@@ -1,6 +1,6 @@
 import type {FeatureCollection} from 'geojson';
 import type {GeoJSONSource, LayerSpecification, MapLayerMouseEvent} from 'maplibre-gl';
-import {byProperty, byZoom, expression, get, numberOr, type StyleValue} from '../style-expressions.ts';
+import {byProperty, byZoom, expression, get, numberOr, type StyleValue} from '../style/style-expressions.ts';
 import type {RendererMap} from '../types.ts';
 import {below} from './layers.ts';
 import {empty, fleetSprite} from './map-marks.ts';

@@ -1,5 +1,5 @@
 import type {Feature, FeatureCollection, Point} from 'geojson';
-import {routeCoordinates, validPosition} from '../geometry.ts';
+import {routeCoordinates, validPosition} from '../route/geometry.ts';
 import type {
   DemandPoint,
   FleetVehicle,

@@ -1,5 +1,5 @@
 import {AttributionControl, type IControl} from 'maplibre-gl';
-import {type MapCreditLine, mapCreditLine} from '../map-credits.ts';
+import {type MapCreditLine, mapCreditLine} from '../map-data/map-credits.ts';
 import type {FlatMap, RendererMap} from '../types.ts';
 
 /**

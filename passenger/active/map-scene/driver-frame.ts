@@ -1,6 +1,6 @@
-import {blendCameraFrames, mobilityZoomPitchLimit} from '../camera.ts';
-import {DRIVER_PICKUP_FRAME, driverFrameShare, driverPickupFrame} from '../camera-driver.ts';
-import {validPosition} from '../geometry.ts';
+import {blendCameraFrames, mobilityZoomPitchLimit} from '../camera/camera.ts';
+import {DRIVER_PICKUP_FRAME, driverFrameShare, driverPickupFrame} from '../camera/camera-driver.ts';
+import {validPosition} from '../route/geometry.ts';
 import type {CameraFrame, LatLng, MapMode, PoseFix} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 

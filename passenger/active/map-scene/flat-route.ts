@@ -1,6 +1,6 @@
 import type {Polyline, PolylineOptions} from 'leaflet';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
-import type {RouteSplit} from '../geometry.ts';
+import type {RouteSplit} from '../route/geometry.ts';
 import type {FlatMap, LngLat, MapMode, Theme} from '../types.ts';
 
 const INK: Record<Theme, Partial<Record<MapMode, string>> & {ride: string; edge: string}> = {

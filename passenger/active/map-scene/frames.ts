@@ -1,4 +1,4 @@
-import {FrameTimingWindow, qualityAfterFrameSample, qualityPixelRatio} from '../performance.ts';
+import {FrameTimingWindow, qualityAfterFrameSample, qualityPixelRatio} from '../cost/performance.ts';
 import type {FrameSample, QualityTier} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 

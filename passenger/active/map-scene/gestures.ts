@@ -1,5 +1,5 @@
 import type {MapEventType} from 'maplibre-gl';
-import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../scene-detail.ts';
+import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import type {FlatMap, RendererMap, ScreenPoint} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 

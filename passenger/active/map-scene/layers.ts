@@ -1,7 +1,7 @@
-import {PASSENGER_FIELD_OF_VIEW} from '../camera.ts';
-import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../scene-detail.ts';
-import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style.ts';
-import {expression} from '../style-expressions.ts';
+import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
+import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
+import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style/style.ts';
+import {expression} from '../style/style-expressions.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
 import type {CityCarsLayer, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
 import {empty, line} from './map-marks.ts';

@@ -1,4 +1,4 @@
-import {mapResourceBudget} from '../map-resource-budget.ts';
+import {mapResourceBudget} from '../cost/map-resource-budget.ts';
 import type {MapReplacement} from '../types.ts';
 import {passengerLocale} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';

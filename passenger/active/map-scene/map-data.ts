@@ -5,8 +5,8 @@ import {
   mapSourceUpdatePlan,
   mapViewSnapshot,
   sameRoadStructures,
-} from '../map-data-refresh.ts';
-import {navigationStyle} from '../style.ts';
+} from '../map-data/map-data-refresh.ts';
+import {navigationStyle} from '../style/style.ts';
 import type {ActiveRideMapConfig} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 

@@ -1,6 +1,6 @@
 import type {FeatureCollection} from 'geojson';
 import type {EaseToOptions} from 'maplibre-gl';
-import {mapResourceBudget, mapResourceProfile} from '../map-resource-budget.ts';
+import {mapResourceBudget, mapResourceProfile} from '../cost/map-resource-budget.ts';
 import type {
   ActiveRideMapConfig,
   CameraFrame,

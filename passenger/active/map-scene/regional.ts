@@ -1,4 +1,4 @@
-import type {FirstFrameCurtain, RegionalCoverage, TilePriority} from '../regional-startup.ts';
+import type {FirstFrameCurtain, RegionalCoverage, TilePriority} from '../map-data/regional-startup.ts';
 
 /** What a start of the regional city leaves running until its map goes. */
 export class RegionalStart {

@@ -1,9 +1,9 @@
 import {Map as Renderer, type StyleSpecification} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
-import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera.ts';
-import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../performance.ts';
-import {addRegionalStartupCoverage, regionalTilePriority} from '../regional-startup.ts';
-import {navigationStyle} from '../style.ts';
+import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera/camera.ts';
+import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../cost/performance.ts';
+import {addRegionalStartupCoverage, regionalTilePriority} from '../map-data/regional-startup.ts';
+import {navigationStyle} from '../style/style.ts';
 import type {ActiveRideMapConfig, CameraView, LngLat, RendererMap} from '../types.ts';
 import {deviceHints} from './device.ts';
 import {empty} from './map-marks.ts';

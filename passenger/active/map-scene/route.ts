@@ -1,6 +1,6 @@
-import {type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../geometry.ts';
-import {passengerRouteFeature} from '../route-presentation.ts';
-import {passengerRoutePaint} from '../style.ts';
+import {type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../route/geometry.ts';
+import {passengerRouteFeature} from '../route/route-presentation.ts';
+import {passengerRoutePaint} from '../style/style.ts';
 import type {Easing, LatLngPair, LngLat, MapMode, VehiclePose} from '../types.ts';
 import {fill} from './content-layers.ts';
 import {FlatRoute} from './flat-route.ts';

@@ -1,0 +1,341 @@
+import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
+import {element, isVisible, show} from '../library.ts';
+import {paintPassengerGps} from '../map-host.ts';
+import {motion} from '../neighbours.ts';
+import {passengerScheduleInstant} from '../sofia-clock.ts';
+import {
+  booking,
+  bookingEditable,
+  passengerService,
+  passengerSession,
+  passengerSessionCurrent,
+  shell,
+} from '../state.ts';
+import {bindDriverNote, paintDriverNote} from './driver-note.ts';
+import {renderPayList} from './payment.ts';
+import {scheduledTime} from './planned.ts';
+import {drawOnQuoteMap} from './quote-map.ts';
+import {
+  acceptedQuote,
+  type OrderLimit,
+  passengerEstimateError,
+  passengerOrderLimit,
+  quoteInputKey,
+} from './quote-rules.ts';
+import {
+  bindQuoteCues,
+  hideSummary,
+  paintItinerary,
+  playQuoteCue,
+  quoteWaiting,
+  renderTaxiSummary,
+} from './quote-summary.ts';
+import {
+  checkPickupRoadAccess,
+  confirmDropoffAccess,
+  currentPickupRoadReview,
+  fitQuoteRoute,
+  focusPickupRoadChoice,
+  paintDropoffRoadChoice,
+  paintPickupRoadChoice,
+  rejectVehiclePickup,
+  renderBookingPoints,
+  selectedVehiclePickup,
+} from './road-access.ts';
+import {openDest} from './search.ts';
+import {renderStopsChips} from './stops.ts';
+
+export {type OrderLimit, passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
+export {playQuoteCue} from './quote-summary.ts';
+
+/*
+ * The last step before the order. A price is only ever shown, and an order only ever possible, for exactly what would be
+ * ordered: whatever changes the trip calls `gotoOptions`, which drops the old quote first and asks for a new one.
+ */
+
+/** The visit to the options in which the pending quote was asked for. */
+let pendingVisit = 0;
+
+const plannedInstant = () =>
+  booking.scheduleEnabled ? passengerScheduleInstant(element<HTMLInputElement>('inp-when').value) : null;
+
+/** What a quote is asked for; null while something is missing. */
+export function passengerQuoteInputs(): QuoteRequest | null {
+  const {pickup, dropoff, stops, scheduleEnabled} = booking;
+  if (!pickup || !dropoff || !stoppingPlaceKnown()) return null;
+  const scheduled_for = plannedInstant();
+  if (scheduleEnabled && !scheduled_for) return null;
+  const stopping = selectedVehiclePickup();
+  return {
+    pickup: {...pickup},
+    dropoff: {...dropoff},
+    stops: stops.map(stop => ({...stop})),
+    category: passengerService,
+    scheduled_for,
+    ...(stopping && {vehicle_pickup_token: stopping.token}),
+  };
+}
+
+const stoppingPlaceKnown = () => ['at_meeting', 'selected'].includes(currentPickupRoadReview()?.status ?? '');
+
+/** Shows the options and asks for a quote of the present booking. */
+export async function gotoOptions(): Promise<void> {
+  if (shell.sessionInvalidated) return;
+  // The order that is on its way was made from the quote on the screen.
+  if (booking.passengerOrderPending && isVisible('s-options')) return;
+  const inputs = passengerQuoteInputs();
+  const key = quoteInputKey(inputs);
+  if (key !== null && key === booking.passengerQuotePending && pendingVisit === shell.optionsGeneration) return;
+
+  const visit = ++shell.optionsGeneration;
+  const boot = shell.bootGeneration;
+  const session = passengerSession();
+  const current = () => visit === shell.optionsGeneration && boot === shell.bootGeneration && session();
+
+  const entering = !isVisible('s-options');
+  const routeShown = (booking.estimate?.route_geometry?.length ?? 0) > 0;
+  invalidatePassengerQuote();
+  booking.passengerQuotePending = key;
+  pendingVisit = visit;
+
+  if (entering) show('s-options');
+  paintBooking(inputs !== null);
+  const swap = entering && motion()?.swapPending?.(); // a page of the account may still be sliding away
+  if (swap) {
+    await swap;
+    if (visit !== shell.optionsGeneration) return;
+  }
+
+  drawOnQuoteMap(map => {
+    if (entering) {
+      map.setMode('explore');
+      map.setFleet([]);
+    }
+    if (entering || routeShown) map.setRoute([]);
+    map.setTarget(booking.dropoff);
+    paintPassengerGps();
+    renderBookingPoints(map);
+    if (!inputs && !focusNearby(map)) fitQuoteRoute(map, 0);
+  });
+
+  if (!inputs) {
+    const timeMissing = booking.scheduleEnabled && stoppingPlaceKnown();
+    notice(timeMissing ? 'Избери валиден час на вземане.' : '');
+    if (!currentPickupRoadReview()) void checkPickupRoadAccess();
+    return;
+  }
+  if (!session()) {
+    booking.passengerQuotePending = null;
+    notice('Влез отново, за да получиш актуална прогноза.');
+    return;
+  }
+  await requestQuote(inputs, key, current);
+}
+
+async function requestQuote(inputs: QuoteRequest, key: string | null, current: () => boolean): Promise<void> {
+  notice('', {busy: true});
+  quoteWaiting(true);
+  const request = new AbortController();
+  booking.passengerEstimateRequest = request;
+
+  let quote: Estimate;
+  try {
+    const answer = await shell.api.post<Estimate>('/api/rides/estimate', inputs, {signal: request.signal});
+    if (!current() || quoteInputKey(passengerQuoteInputs()) !== key) return;
+    quote = acceptedQuote(answer);
+  } catch (failure) {
+    if (!request.signal.aborted && current()) quoteFailed(failure, current);
+    return;
+  } finally {
+    if (booking.passengerEstimateRequest === request) booking.passengerEstimateRequest = null;
+  }
+  if (!confirmDropoffAccess(quote)) return;
+
+  booking.estimate = quote;
+  booking.passengerQuotePending = null;
+  booking.passengerQuoteFingerprint = key;
+  showQuote(quote, inputs.scheduled_for);
+  drawOnQuoteMap(map => {
+    if (booking.estimate !== quote) return;
+    map.setRoute(quote.route_geometry, {approximate: quote.approximate === true, reveal: true});
+    fitQuoteRoute(map);
+  });
+  refreshPassengerOrderButton();
+}
+
+function showQuote(quote: Estimate, scheduledFor: Instant | null): void {
+  const limit = passengerOrderLimit(quote);
+  if (limit) {
+    showPassengerOrderLimit(limit);
+    return;
+  }
+  paintDropoffRoadChoice();
+  renderTaxiSummary(quote, scheduledFor);
+  notice(trafficNotice(quote));
+  void renderPayList();
+}
+
+function trafficNotice({fare_available, traffic_pricing: traffic}: Estimate): string {
+  if (fare_available === false || !traffic?.included) return '';
+  return traffic.forecast_available ? 'С обичайния трафик за часа' : 'С текущия трафик';
+}
+
+function quoteFailed(failure: unknown, current: () => boolean): void {
+  booking.passengerQuotePending = null;
+  quoteWaiting(false);
+  if (rejectVehiclePickup(failure)) {
+    notice('');
+    return;
+  }
+  const words = document.createElement('span');
+  words.textContent = passengerEstimateError(failure);
+  const retry = document.createElement('button');
+  Object.assign(retry, {
+    type: 'button',
+    id: 'passenger-estimate-retry',
+    className: 'btn btn-quiet btn-small',
+    textContent: 'Опитай отново',
+  });
+  retry.addEventListener('click', () => {
+    if (current()) void gotoOptions();
+  });
+  const alert = document.createElement('span');
+  alert.className = 'alert';
+  alert.append(words, retry);
+  notice(alert, {role: 'alert'});
+  const pay = element('pay-list');
+  pay.replaceChildren();
+  pay.hidden = true;
+  refreshPassengerOrderButton();
+}
+
+/** The line between price and button. */
+function notice(content: string | Node, {role = 'status', kind = '', busy = false} = {}): void {
+  const line = element('opt-meta');
+  line.role = role;
+  line.ariaBusy = String(busy);
+  line.dataset['kind'] = kind;
+  line.replaceChildren(content);
+}
+
+function paintBooking(waiting: boolean): void {
+  const {pickup, dropoff, scheduleEnabled} = booking;
+  if (pickup && dropoff) {
+    const endpoints = JSON.stringify([pickup.lat, pickup.lng, dropoff.lat, dropoff.lng]);
+    if (endpoints !== booking.lastQuoteEndpoints) {
+      booking.lastQuoteEndpoints = endpoints;
+      playQuoteCue(element('s-options'), 'data-route-cue');
+    }
+  }
+  renderStopsChips();
+  element('btn-toggle-sched').dataset['scheduled'] = String(scheduleEnabled);
+  const planned = plannedInstant();
+  element('quote-schedule-label').textContent = planned ? scheduledTime(planned) : 'Насрочи';
+  paintDriverNote();
+  const order = element('btn-order').querySelector('span');
+  if (order) order.textContent = scheduleEnabled ? 'Планирай пътуването' : 'Поръчай такси';
+
+  paintItinerary();
+  paintPickupRoadChoice();
+  element('pay-list').replaceChildren();
+  const line = element('opt-meta');
+  line.role = 'status';
+  line.ariaBusy = String(waiting);
+}
+
+function focusNearby(map: Parameters<typeof focusPickupRoadChoice>[0]): boolean {
+  return currentPickupRoadReview()?.status === 'nearby' && focusPickupRoadChoice(map);
+}
+
+// Dropping a quote
+
+/** Drops the quote now; its rows are emptied now, or through `deferPaint` unless the options opened again. */
+export function invalidatePassengerQuote(deferPaint?: (work: () => void) => void): void {
+  resetPassengerQuote();
+  if (!deferPaint) {
+    paintInvalidatedQuote();
+    return;
+  }
+  const visit = shell.optionsGeneration;
+  deferPaint(() => {
+    if (visit === shell.optionsGeneration) paintInvalidatedQuote();
+  });
+}
+
+function resetPassengerQuote(): void {
+  booking.passengerEstimateRequest?.abort();
+  booking.passengerEstimateRequest = null;
+  booking.estimate = null;
+  booking.passengerQuoteFingerprint = null;
+  booking.passengerQuotePending = null;
+  shell.payGeneration++;
+}
+
+function paintInvalidatedQuote(): void {
+  if (element('opt-meta').dataset['kind'] === 'limit') notice('');
+  paintDropoffRoadChoice();
+  hideSummary();
+  refreshPassengerOrderButton();
+}
+
+/** The trip stays on the map, but it has no price and cannot be paid for. */
+export function showPassengerOrderLimit({notice: text}: OrderLimit): void {
+  notice(text, {kind: 'limit'});
+  shell.payGeneration++;
+  const pay = element('pay-list');
+  pay.replaceChildren();
+  pay.hidden = true;
+  hideSummary();
+  paintDropoffRoadChoice();
+  refreshPassengerOrderButton();
+}
+
+// Ordering
+
+export function refreshPassengerOrderButton(): void {
+  const {estimate, passengerQuoteFingerprint: quoted, pay} = booking;
+  const limit = passengerOrderLimit(estimate);
+  const ready =
+    shell.passengerBootReady &&
+    passengerSessionCurrent() &&
+    booking.pickupConfirmed &&
+    isVisible('s-options') &&
+    estimate !== null &&
+    !limit &&
+    quoted !== null &&
+    quoted === quoteInputKey(passengerQuoteInputs());
+  const payable = pay.method !== 'corporate' || estimate?.fare_available !== false;
+
+  const button = element<HTMLButtonElement>('btn-order');
+  button.disabled = booking.passengerOrderPending || !ready || !payable;
+  button.ariaBusy = booking.passengerOrderPending ? 'true' : null;
+  if (limit) button.setAttribute('aria-describedby', 'opt-meta');
+  else button.removeAttribute('aria-describedby');
+
+  if (button.disabled) {
+    button.removeAttribute('data-ready-cue');
+  } else if (booking.lastReadyQuote !== quoted) {
+    booking.lastReadyQuote = quoted;
+    playQuoteCue(button, 'data-ready-cue');
+  }
+}
+
+export function bindQuote(): void {
+  const edit = (field: 'pickup' | 'dropoff') => () => {
+    if (bookingEditable()) openDest(field);
+  };
+  element('btn-opt-back').addEventListener('click', () => openDest());
+  element('btn-quote-pickup').addEventListener('click', edit('pickup'));
+  element('btn-quote-dropoff').addEventListener('click', edit('dropoff'));
+  element('btn-quote-center').addEventListener('click', () => {
+    const map = shell.passengerMap;
+    if (!map || !passengerSessionCurrent() || !isVisible('s-options')) return;
+    if (!focusNearby(map)) fitQuoteRoute(map);
+  });
+  element('pay-list').hidden = true; // until it is known that there is a choice
+  window.addEventListener('ostrel-connection-restored', () => {
+    if (isVisible('s-options')) document.getElementById('passenger-estimate-retry')?.click();
+  });
+  bindDriverNote();
+  bindQuoteCues();
+}

@@ -1,0 +1,183 @@
+import {esc, icon} from '../../../shared/lib/page.ts';
+import type {LatLng, PickupAccessAnswer, PickupCandidate} from '../../../shared/records.ts';
+import {element, isVisible} from '../library.ts';
+import {mapFor} from '../map-host.ts';
+import {openPin} from '../pin/pin.ts';
+import {booking, type PickupRoadReview, passengerSessionCurrent, shell} from '../state.ts';
+import {gotoOptions, invalidatePassengerQuote, refreshPassengerOrderButton} from './quote.ts';
+import {focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
+
+export {confirmDropoffAccess, paintDropoffRoadChoice} from './dropoff-choice.ts';
+export {fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
+
+/*
+ * The pin says where the passenger waits, which need not be where a car can stop. The server judges the pin for the way
+ * to the destination; when it proposes a place on a road nearby, the passenger has to agree before a price is asked for.
+ */
+
+const MOST_REVIEWS = 8;
+const ON_ROAD = 2; // m
+const CHECK_FAILED = 'Проверката на мястото за спиране не успя. Провери отново или избери друга точка.';
+
+/** Names the review that the present booking needs; null until there is something to review. */
+function pickupRoadKey(): string | null {
+  const {pickup, dropoff, pickupConfirmed} = booking;
+  if (!pickupConfirmed || !pickup || !dropoff || !passengerSessionCurrent()) return null;
+  const {user, sessionIdentity} = shell.api;
+  return JSON.stringify([user?.id ?? null, sessionIdentity, pickup.lat, pickup.lng, dropoff.lat, dropoff.lng]);
+}
+
+export function currentPickupRoadReview(): PickupRoadReview | null {
+  const key = pickupRoadKey();
+  return (key !== null && booking.pickupRoadReviews.get(key)) || null;
+}
+
+/** The stopping place that the passenger accepted instead of the pin. */
+export function selectedVehiclePickup(): PickupCandidate | null {
+  const review = currentPickupRoadReview();
+  return review?.status === 'selected' ? (review.candidate ?? null) : null;
+}
+
+/** Asks whether a car can stop at the pickup. */
+export async function checkPickupRoadAccess({retry = false} = {}): Promise<void> {
+  const key = pickupRoadKey();
+  const {pickup, dropoff, pickupRoadReviews: reviews} = booking;
+  if (key === null || !pickup || !dropoff || booking.passengerOrderPending || !isVisible('s-options')) return;
+  const known = reviews.get(key);
+  if (known && !(retry && known.status === 'unavailable')) return;
+
+  const review: PickupRoadReview = {status: 'checking'};
+  reviews.delete(key);
+  reviews.set(key, review);
+  const [oldest] = reviews.keys();
+  if (reviews.size > MOST_REVIEWS && oldest !== undefined) reviews.delete(oldest);
+  paintPickupRoadChoice();
+
+  const place = ({lat, lng}: LatLng) => ({lat, lng});
+  try {
+    const answer = await shell.api.post<PickupAccessAnswer>('/api/rides/pickup-access/preview', {
+      pickup: place(pickup),
+      dropoff: place(dropoff),
+    });
+    Object.assign(review, verdict(answer));
+  } catch {
+    review.status = 'unavailable';
+    review.message = CHECK_FAILED;
+  }
+  if (currentPickupRoadReview() !== review || !isVisible('s-options')) return;
+
+  if (review.status === 'at_meeting') {
+    void gotoOptions();
+    return;
+  }
+  paintPickupRoadChoice();
+  const map = mapFor('map-options')?.map;
+  if (!map) return;
+  renderBookingPoints(map);
+  if (review.status === 'nearby') focusPickupRoadChoice(map);
+}
+
+function verdict(answer: PickupAccessAnswer | null): PickupRoadReview {
+  const {road_access, road_observation: observed, candidate} = answer ?? {};
+  if (road_access === 'at_meeting' && validPickupRoadPoint(observed) && observed.offset_m <= ON_ROAD) {
+    return {status: 'at_meeting'};
+  }
+  const usable = validPickupRoadPoint(candidate) && typeof candidate.token === 'string' && candidate.token !== '';
+  return road_access === 'nearby' && usable ? {status: 'nearby', candidate} : {status: 'unavailable'};
+}
+
+function validPickupRoadPoint<Point extends LatLng & {offset_m: number}>(
+  point: Point | null | undefined,
+): point is Point {
+  const {lat, lng, offset_m} = point ?? {};
+  return (
+    Number.isFinite(lat) &&
+    Math.abs(Number(lat)) <= 90 &&
+    Number.isFinite(lng) &&
+    Math.abs(Number(lng)) <= 180 &&
+    Number.isFinite(offset_m) &&
+    Number(offset_m) >= 0
+  );
+}
+
+// The card
+
+let paintedCard = '';
+
+export function paintPickupRoadChoice(): void {
+  const review = currentPickupRoadReview();
+  const status = review?.status ?? 'checking';
+  const card = element('pickup-road-choice');
+  const settled = pickupRoadKey() === null || status === 'at_meeting';
+
+  card.dataset['state'] = status;
+  card.hidden = settled;
+  const markup = settled ? '' : cardMarkup(review ?? {status});
+  if (markup !== paintedCard || !card.hasChildNodes()) card.innerHTML = markup; // it is read out at every change
+  paintedCard = markup;
+
+  const waiting = !settled && status === 'nearby';
+  const confirm = element<HTMLButtonElement>('btn-road-confirm');
+  confirm.hidden = !waiting;
+  confirm.disabled = booking.passengerOrderPending;
+  element('btn-order').hidden = waiting;
+}
+
+function cardMarkup({status, candidate, message}: PickupRoadReview): string {
+  if (status === 'checking') return '<p>Търсим място за спиране…</p>';
+  if (!candidate) {
+    return `<p>${esc(message ?? 'Избери място на достъпна улица.')}</p>
+      <div class="duo"><button class="btn btn-quiet btn-small" type="button" data-pickup-road="edit" data-haptic>Премести маркера</button>
+      <button class="btn btn-quiet btn-small" type="button" data-pickup-road="retry" data-haptic>Провери отново</button></div>`;
+  }
+  const distance = status === 'nearby' ? `<small>${Math.round(candidate.offset_m)} м от адреса</small>` : '';
+  return `<div class="row">${icon('map-pin')}<span><small>Спиране за вземане</small><b>${esc(candidate.road_name || 'Близка улица')}</b>${distance}</span>
+    <button class="link" type="button" data-pickup-road="edit" data-haptic>Промени</button></div>`;
+}
+
+function pressInCard({target}: Event): void {
+  const action = target instanceof Element && target.closest<HTMLElement>('[data-pickup-road]');
+  if (!action || !currentPickupRoadReview() || booking.passengerOrderPending || !isVisible('s-options')) return;
+  if (action.dataset['pickupRoad'] === 'edit') openPin('pickup');
+  else void checkPickupRoadAccess({retry: true});
+}
+
+function acceptStoppingPlace(): void {
+  const review = currentPickupRoadReview();
+  if (review?.status !== 'nearby' || booking.passengerOrderPending || !isVisible('s-options')) return;
+  review.status = 'selected';
+  void gotoOptions();
+}
+
+// What the server says later
+
+const REFUSALS: Record<string, string> = {
+  VEHICLE_PICKUP_CHANGED: 'Мястото за спиране трябва да се провери отново.',
+  VEHICLE_PICKUP_ROUTE_UNAVAILABLE: 'В момента няма пътен маршрут до избраното място за спиране.',
+};
+
+/** True when it dealt with the failure of a quote or an order: the accepted stopping place is no longer good. */
+export function rejectVehiclePickup(failure: unknown): boolean {
+  const review = currentPickupRoadReview();
+  const {code}: {code?: unknown} = Object(failure);
+  const message = typeof code === 'string' && Object.hasOwn(REFUSALS, code) ? REFUSALS[code] : undefined;
+  if (review?.status !== 'selected' || !message) return false;
+
+  review.status = 'unavailable';
+  delete review.candidate;
+  review.message = message;
+  invalidatePassengerQuote();
+  paintPickupRoadChoice();
+  const map = mapFor('map-options')?.map;
+  if (map) renderBookingPoints(map);
+  refreshPassengerOrderButton();
+  return true;
+}
+
+export function bindRoadAccess(): void {
+  element('pickup-road-choice').addEventListener('click', pressInCard);
+  element('btn-road-confirm').addEventListener('click', acceptStoppingPlace);
+  window.addEventListener('ostrel-connection-restored', () => {
+    if (currentPickupRoadReview()?.message === CHECK_FAILED) void checkPickupRoadAccess({retry: true});
+  });
+}

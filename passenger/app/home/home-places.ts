@@ -1,0 +1,235 @@
+import {esc, icon} from '../../../shared/lib/page.ts';
+import type {Account, BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
+import {openProfile} from '../account/account.ts';
+import {addressBelow} from '../booking/address-rows.ts';
+import {advance, openDest} from '../booking/search.ts';
+import {element, isVisible, messageOf, toast} from '../library.ts';
+import {metresApart} from '../local-metres.ts';
+import {motion} from '../neighbours.ts';
+import {booking, passengerSession, shell} from '../state.ts';
+
+/*
+ * The places that a passenger keeps coming back to: home and work, which the account stores as one list, and the
+ * recent addresses, which are read out of the ride history.
+ */
+
+const RECENT_LIMIT = 5;
+const SAVED_LIMIT = 4; // buttons on home
+const SAME_PLACE = 30; // m
+
+const LABELS = {home: 'Дом', work: 'Работа'};
+const PLACEHOLDERS = {home: 'Адрес на дома', work: 'Адрес на работата'};
+
+let homeRecentsLoaded = false;
+/** Some list of the account's was read, so a whole-list save loses nothing. */
+let savedPlacesKnown = false;
+/** A list that was asked for before a newer one became known is dropped. */
+let savedPlacesRevision = 0;
+
+// Recent addresses
+
+/** Loads the rides for the recent addresses; settles when they have loaded or failed. */
+export async function loadRecents(): Promise<void> {
+  const current = passengerSession();
+  try {
+    const rides = await shell.api.get<RideRecord[]>('/api/rides');
+    if (!current()) return;
+    shell.historyCache = rides ?? [];
+    homeRecentsLoaded = true;
+    renderHomeRecents();
+  } catch (failure) {
+    if (!current()) return;
+    homeRecentsLoaded = false;
+    const line = document.createElement('p');
+    line.textContent = `Последните адреси не се заредиха: ${messageOf(failure)}`;
+    const list = element('recent-list');
+    list.replaceChildren(line);
+    painted.delete(list);
+  }
+}
+
+export function recentAddressPoints(target: 'pickup' | 'dropoff', {skipSaved = false} = {}): BookingPoint[] {
+  const points = new Map<string, BookingPoint>();
+  for (const ride of shell.historyCache) {
+    const point = ride[target];
+    if (ride.status !== 'completed' || !point?.address || points.has(point.address)) continue;
+    if (skipSaved && savedPlaceAt(point)) continue;
+    points.set(point.address, point);
+    if (points.size === RECENT_LIMIT) break;
+  }
+  return [...points.values()];
+}
+
+export function savedPlaceAt(point: BookingPoint): boolean {
+  return booking.savedPlaces.some(saved => {
+    if (saved.address === point.address) return true;
+    return Number.isFinite(saved.lat) && Number.isFinite(point.lat) && metresApart(point, saved) <= SAME_PLACE;
+  });
+}
+
+export function renderHomeRecents(): void {
+  const points = recentAddressPoints('dropoff', {skipSaved: true});
+  paint(element('recent-list'), recentAddressGroup(points), points);
+}
+
+/** Nothing without points. Rows of the search carry the class `address-result` and are wired there. */
+export function recentAddressGroup(points: BookingPoint[], search = false): string {
+  if (points.length === 0) return '';
+  const rows = points.map((point, index) => recentAddressButton(point, index, search)).join('');
+  const summary = `${icon('recent-address')}<span>Последни адреси</span>${icon('chevron-down')}`;
+  return `<details><summary>${summary}</summary>${rows}</details>`;
+}
+
+export function recentAddressButton(point: BookingPoint, index: number, search = false): string {
+  const saved = booking.savedPlaces.find(({address}) => address === point.address);
+  const label = saved?.label || point.name?.trim() || point.address;
+  return `<button class="row${search ? ' address-result' : ''}" type="button" data-index="${index}" data-haptic title="${esc(point.address)}">
+    ${icon(symbol(saved))}<span><b>${esc(label)}</b>${addressBelow(label, point.address)}</span>${icon('chevron-right')}</button>`;
+}
+
+function symbol(saved: SavedPlace | undefined): string {
+  if (saved?.type === 'home') return 'home';
+  return saved?.type === 'work' ? 'building' : 'map-pin';
+}
+
+// Home and work
+
+export async function loadSavedPlaces(): Promise<void> {
+  const current = passengerSession();
+  const revision = ++savedPlacesRevision;
+  const account = await shell.api.get<Account>('/api/me').catch(() => null);
+  if (!current() || revision !== savedPlacesRevision) return;
+  if (account) rememberSavedPlaces(account.favorites);
+  else element('home-saved-places').removeAttribute('data-awaited');
+}
+
+/** Takes a list that the server has just sent, for every screen that shows it. */
+export function rememberSavedPlaces(places: SavedPlace[] | undefined): void {
+  savedPlacesRevision++;
+  savedPlacesKnown = true;
+  booking.savedPlaces = places ?? [];
+
+  const shown = booking.savedPlaces.slice(0, SAVED_LIMIT);
+  const chips = shown.map(
+    (place, index) =>
+      `<button class="chip" type="button" data-index="${index}" data-haptic title="${esc(place.address)}">${icon(symbol(place))}<span>${esc(place.label || place.name || place.address)}</span></button>`,
+  );
+  paint(element('home-saved-places'), chips.join(''), shown);
+  if (homeRecentsLoaded) renderHomeRecents(); // a saved place is no recent one
+}
+
+/** Opens the address search to set the place instead of booking. */
+export function editFavorite(type: 'home' | 'work'): void {
+  booking.favoriteTarget = type;
+  openDest('dropoff');
+  const field = element<HTMLInputElement>('inp-dropoff');
+  field.value = '';
+  field.placeholder = PLACEHOLDERS[type];
+}
+
+/** False when the place could not be saved; the editor that asked stays open then. */
+export async function saveFavorite(point: BookingPoint): Promise<boolean> {
+  const type = booking.favoriteTarget;
+  if (!type) return false;
+  const current = passengerSession();
+  const {api} = shell;
+
+  try {
+    // The account stores the whole list at once: an unread one would be overwritten.
+    if (!savedPlacesKnown) {
+      const account = await api.get<Account>('/api/me');
+      if (!current()) return false;
+      if (!savedPlacesKnown) rememberSavedPlaces(account?.favorites);
+    }
+    const others = booking.savedPlaces.filter(place => place.type !== type);
+    const favorites = [...others, {...point, type, label: LABELS[type]}];
+    const account = await api.patch<Account>('/api/me', {favorites});
+    if (!current()) return false;
+    rememberSavedPlaces(account?.favorites ?? favorites);
+  } catch (failure) {
+    if (current()) toast(messageOf(failure), 'error');
+    return false;
+  }
+
+  toast('Адресът е запазен.', 'success');
+  const stillEditing = booking.favoriteTarget === type && (isVisible('s-dest') || isVisible('s-pin'));
+  if (stillEditing) {
+    booking.favoriteTarget = null;
+    void openProfile();
+  }
+  return true;
+}
+
+// Both lists
+
+/**
+ * Which lists home had when it was last seen. Their room is kept while they load, so that the main button does not
+ * slide away from under a thumb.
+ */
+const ROOM_KEPT = 'kx_passenger_home_lists';
+
+function keepRoom(): void {
+  try {
+    for (const id of localStorage.getItem(ROOM_KEPT)?.split(' ') ?? []) {
+      document.getElementById(id)?.setAttribute('data-awaited', '');
+    }
+  } catch {
+    // without storage the lists open their room when they come
+  }
+}
+
+function noteRoom(): void {
+  const filled = ['home-saved-places', 'recent-list'].filter(id => element(id).childElementCount > 0);
+  try {
+    localStorage.setItem(ROOM_KEPT, filled.join(' '));
+  } catch {
+    // as above
+  }
+}
+
+const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]}>();
+
+/** Leaves a list that has not changed alone, with its focus, and an opened one open. */
+function paint(list: HTMLElement, markup: string, points: BookingPoint[]): void {
+  const before = painted.get(list);
+  painted.set(list, {markup, points});
+  list.removeAttribute('data-awaited');
+  if (before?.markup === markup && list.childElementCount > 0) return;
+  const open = list.querySelector('details')?.open === true;
+  list.innerHTML = markup;
+  const details = list.querySelector('details');
+  if (details) details.open = open;
+  noteRoom();
+  if (points.length > 0) motion()?.firstRender?.(list);
+}
+
+function choose(event: Event): void {
+  const list = event.currentTarget as HTMLElement;
+  const button = (event.target as Element).closest<HTMLElement>('[data-index]');
+  const point = painted.get(list)?.points[Number(button?.dataset['index'])];
+  if (!button || !point || booking.passengerOrderPending) return;
+  booking.dropoff = {...point};
+  advance();
+  const waits = booking.pickupLocationOperation?.destination?.point === booking.dropoff;
+  showWaiting(waits ? button : null);
+}
+
+let waitingPlace: HTMLElement | null = null;
+
+/** The place that was chosen while the pickup is still looked for: the booking goes on by itself. */
+function showWaiting(place: HTMLElement | null): void {
+  if (waitingPlace) waitingPlace.ariaPressed = null;
+  waitingPlace = place;
+  if (place) place.ariaPressed = 'true';
+}
+
+export function bindHomePlaces(): void {
+  keepRoom();
+  element('recent-list').addEventListener('click', choose);
+  element('home-saved-places').addEventListener('click', choose);
+  document.addEventListener('screenchange', event => {
+    showWaiting(null);
+    // Only the search and the pin set a place; whatever is chosen after any other screen is a booking again.
+    if (event instanceof CustomEvent && !['s-dest', 's-pin'].includes(event.detail)) booking.favoriteTarget = null;
+  });
+}

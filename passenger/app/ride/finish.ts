@@ -1,0 +1,240 @@
+import {$$} from '../../../shared/lib/page.ts';
+import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
+import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
+import {element, isVisible, toast} from '../library.ts';
+import {motion, neighbours} from '../neighbours.ts';
+import {COPY_FINISH_SUMMARY, passengerSessionCurrent, shell} from '../state.ts';
+import {isLive} from './ride-record.ts';
+import {renderRide, resetOrderState} from './ride-status.ts';
+
+/* The end of a ride: what it cost, how it is paid, and how it was. */
+
+const LONGEST_COMMENT = 500; // characters
+
+let rateScore = 0;
+/** The ride for which the rating stands ready. */
+let currentRatingRideId: Id | null = null;
+
+export const preparedRatingRide = (): Id | null => currentRatingRideId;
+
+const finishRide = () => shell.ratingRide ?? shell.currentRide;
+const comment = () => element<HTMLTextAreaElement>('rate-comment');
+const sendButton = () => element<HTMLButtonElement>('btn-send-rating');
+const stars = () => $$<HTMLButtonElement>('#rate-stars > button');
+const tags = () => $$<HTMLButtonElement>('#rate-tags > button');
+
+// Whose screen it is
+
+export interface RatingScope {
+  id: Id | null;
+  user: Id | null;
+  session: string | null;
+}
+
+export function ratingScope(ride: RideRecord | null): RatingScope {
+  return {id: ride?.id ?? null, user: shell.api.user?.id ?? null, session: shell.api.sessionIdentity};
+}
+
+/** Whether the finish screen still shows the ride, and the session, that work on it began with. */
+export function ratingCurrent({id, user, session}: RatingScope): boolean {
+  return id !== null && id === finishRide()?.id && isVisible('s-rate') && passengerSessionCurrent(user, session);
+}
+
+// The sum
+
+export function renderRatingSummary(ride: RideRecord): void {
+  const {ride_number, driver, meter_control: meter, price} = ride;
+  const minor = meter?.phase === 'completed' && Number.isSafeInteger(meter.amount_due_minor);
+  const amount = minor ? Number(meter.amount_due_minor) / 100 : price?.final;
+  const name = driver?.name ? ` · ${driver.name}` : '';
+  element('rate-summary').textContent = COPY_FINISH_SUMMARY ? '' : `Курс №${ride_number}${name}`;
+  element('rate-total').textContent =
+    amount === null || amount === undefined ? 'Очаква сума' : passengerMoney(amount, passengerCurrency(ride));
+  renderFinishPayment();
+}
+
+const PAID = {
+  corporate: 'Плащане със служебна сметка.',
+  card_online: 'Статусът на картовото плащане е в разписката.',
+  cash: 'С карта или телефон на терминала, или в брой.',
+};
+
+export function renderFinishPayment(): void {
+  refreshReviewCopy();
+  element('rate-payment-note').textContent = PAID[finishRide()?.payment_method ?? 'cash'] ?? PAID.cash;
+}
+
+// The rating
+
+/** Prepares the finish screen for a ride, with the rating that it already has. */
+export function resetRating(rideId: Id | null, saved: RideRating | null = null): void {
+  if (rideId !== currentRatingRideId) element<HTMLDetailsElement>('rate-comment-details').open = false;
+  currentRatingRideId = rideId;
+  if (saved && rideId) shell.submittedRatings.add(rideId);
+
+  rateScore = saved?.score ?? 0;
+  comment().value = saved?.comment ?? '';
+  for (const tag of tags()) mark(tag, saved?.tags?.includes(tag.value) === true);
+  paintRatingStars();
+  sendButton().disabled = false;
+  lockRating(saved !== null);
+
+  const label = sendButton().querySelector('span');
+  if (label) label.textContent = saved ? 'Готово' : 'Изпрати оценката';
+  element('btn-skip-rating').hidden = saved !== null;
+  element('rate-comment-title').textContent = saved?.comment ? 'Твоят коментар' : 'Добави коментар';
+  const details = element('rate-comment-details');
+  details.hidden = saved !== null && !saved.comment;
+  details.toggleAttribute('data-saved', saved !== null);
+  element('rate-tags').hidden = saved !== null;
+  if (saved) showRatingFeedback('Оценката е запазена.', 'saved');
+  else showRatingFeedback('');
+  renderFinishPayment();
+}
+
+/** Leaves nothing of the last rating for the next ride; the texts change with that ride's own preparation. */
+export function forgetRating(): void {
+  currentRatingRideId = null;
+  rateScore = 0;
+  comment().value = '';
+  for (const tag of tags()) mark(tag, false);
+  paintRatingStars();
+}
+
+function lockRating(locked: boolean): void {
+  comment().readOnly = locked;
+  element('rate-stars').inert = locked;
+  element('rate-tags').inert = locked;
+}
+
+function mark(tag: HTMLButtonElement, on: boolean): void {
+  tag.classList.toggle('on', on);
+  tag.ariaPressed = String(on);
+}
+
+export function paintRatingStars(): void {
+  for (const star of stars()) {
+    const value = Number(star.value);
+    star.classList.toggle('on', value <= rateScore);
+    star.ariaPressed = String(value === rateScore);
+  }
+}
+
+export function refreshReviewCopy(): void {
+  element('rate-copy-comment').hidden = comment().value.trim() === '';
+}
+
+export function showRatingFeedback(message: string, state: '' | 'choose' | 'sending' | 'saved' | 'retry' = ''): void {
+  const line = element('rate-feedback');
+  line.textContent = message;
+  line.dataset['state'] = state;
+}
+
+function chooseScore(star: HTMLButtonElement): void {
+  if (element('rate-stars').inert || sendButton().disabled) return;
+  rateScore = Number(star.value);
+  paintRatingStars();
+  motion()?.stars?.(stars(), rateScore);
+  if (element('rate-feedback').dataset['state'] === 'choose') showRatingFeedback('');
+}
+
+/** A tag puts its sentence into the comment, once, in whichever language it already stands there. */
+function addPhrase(tag: HTMLButtonElement): void {
+  const phrase = tag.dataset['comment'];
+  const field = comment();
+  if (!phrase || field.readOnly || element('rate-tags').inert || sendButton().disabled) return;
+  const english = neighbours.OstrelPassengerEnglish?.[phrase];
+  if (field.value.includes(phrase) || (english && field.value.includes(english))) return;
+
+  const longer = [field.value.trim(), passengerText(phrase)].filter(Boolean).join(' ');
+  if (longer.length > LONGEST_COMMENT) {
+    toast('Коментарът е до 500 знака.');
+    return;
+  }
+  field.value = longer;
+  refreshReviewCopy();
+  mark(tag, true);
+}
+
+async function copyComment(): Promise<void> {
+  const text = comment().value.trim();
+  const scope = ratingScope(finishRide());
+  if (!text || finishRide()?.status !== 'completed' || !ratingCurrent(scope)) return;
+  try {
+    await navigator.clipboard.writeText(text);
+    if (ratingCurrent(scope)) toast('Коментарът е копиран.', 'success');
+  } catch {
+    if (!ratingCurrent(scope)) return;
+    comment().focus();
+    comment().select();
+    toast('Избери „Копирай“ за маркирания текст.');
+  }
+}
+
+async function sendRating(): Promise<void> {
+  const ride = finishRide();
+  const scope = ratingScope(ride);
+  if (ride?.status !== 'completed' || !ratingCurrent(scope) || sendButton().disabled) return;
+  if (shell.submittedRatings.has(ride.id)) {
+    finishRating();
+    return;
+  }
+  if (rateScore === 0) {
+    showRatingFeedback('Избери колко звезди да дадеш.', 'choose');
+    return;
+  }
+
+  const rating: RideRating = {
+    score: rateScore,
+    tags: tags()
+      .filter(tag => tag.classList.contains('on'))
+      .map(tag => tag.value),
+    comment: comment().value.slice(0, LONGEST_COMMENT),
+  };
+  sendButton().disabled = true;
+  lockRating(true);
+  showRatingFeedback('Изпращаме оценката…', 'sending');
+
+  const path = `/api/rides/${encodeURIComponent(ride.id)}`;
+  const saved = await shell.api.post(`${path}/rate`, rating).then(
+    () => rating,
+    // the answer may have been lost and not the rating
+    () => storedRating(path),
+  );
+  if (!ratingCurrent(scope)) return;
+  if (saved) {
+    const rated = finishRide();
+    if (rated) rated.passenger_rating = saved;
+    resetRating(ride.id, saved);
+    return;
+  }
+  sendButton().disabled = false;
+  lockRating(false);
+  showRatingFeedback('Оценката ти е тук. Опитай отново.', 'retry');
+}
+
+async function storedRating(path: string): Promise<RideRating | null> {
+  const ride = await shell.api.get<RideRecord>(path).catch(() => null);
+  return ride?.passenger_rating ?? null;
+}
+
+/** Leaves the finish screen for a live ride or for home. */
+export function finishRating(): void {
+  const rated = finishRide()?.id;
+  const ride = shell.currentRide;
+  shell.ratingRide = null;
+  if (ride && isLive(ride) && ride.id !== rated) renderRide(ride);
+  else resetOrderState();
+}
+
+export function openReceipt(_rideId: Id): void {}
+
+/** The stars, impressions and comment of the finish screen. */
+export function bindFinish(): void {
+  for (const star of stars()) star.addEventListener('click', () => chooseScore(star));
+  for (const tag of tags()) tag.addEventListener('click', () => addPhrase(tag));
+  comment().addEventListener('input', refreshReviewCopy);
+  element('rate-copy-comment').addEventListener('click', copyComment);
+  sendButton().addEventListener('click', sendRating);
+  element('btn-skip-rating').addEventListener('click', finishRating);
+}

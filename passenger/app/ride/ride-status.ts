@@ -1,0 +1,258 @@
+import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
+import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
+import {invalidatePassengerQuote} from '../booking/quote.ts';
+import {invalidateAddressSearch} from '../booking/search.ts';
+import {goHome} from '../home/home.ts';
+import {stopPassengerLocate} from '../home/pickup.ts';
+import {element, isVisible, show, toast} from '../library.ts';
+import {clearLayers, mapFor, paintPassengerGps, stopPassengerGpsWatch} from '../map-host.ts';
+import {motion, neighbours} from '../neighbours.ts';
+import {invalidatePin} from '../pin/pin.ts';
+import {closeModal} from '../screens.ts';
+import {booking, passengerSession, shell} from '../state.ts';
+import {setPassengerChatUnread} from './chat.ts';
+import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
+import {paintPlainRide} from './plain-ride.ts';
+import {finishDestinationEdit, syncActiveCancelConfirm} from './ride-changes.ts';
+import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
+import {showSearching} from './searching.ts';
+
+export {renderSearchingStatus} from './searching.ts';
+
+/**
+ * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
+ * of the ride's status. What the motion needs to know of the screen is read before anything is written to it.
+ */
+export function renderRide(ride: RideRecord): void {
+  if (shell.sessionInvalidated || (isLive(ride) && shell.endedRides.has(ride.id))) return;
+  if (pendingSchedule(ride) && !isFinished(ride)) {
+    keepPlanned(ride);
+    return;
+  }
+
+  const before = shell.currentRide?.id === ride.id ? shell.currentRide : null;
+  if (before?.status === 'completed' && ride.status === 'completed') {
+    repeatCompleted(ride);
+    return;
+  }
+
+  const wasOnRideScreen = before !== null && isVisible('s-active');
+  const searchUpdate = before !== null && ride.status === 'searching' && isVisible('s-searching');
+  const accepted = before?.status === 'searching' && isDriverBound(ride);
+  const sheetTop = accepted ? (motion()?.foundFrom?.() ?? null) : null;
+  if (wasOnRideScreen && before.status === 'assigned' && ride.status === 'waiting') motion()?.arrivalPrepare?.();
+  if (wasOnRideScreen && isDriverBound(before) && ride.status === 'completed') holdForCompletion();
+
+  booking.stopAddressEditor = null;
+  shell.optionsGeneration++;
+  if (isFinished(ride)) {
+    shell.endedRides.add(ride.id);
+    closeModal({instant: true});
+    neighbours.closeActiveDetails?.({animate: false});
+  }
+  if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) neighbours.suspendActiveRideView?.();
+
+  closePlannedSheet(ride.id);
+  shell.scheduledRides.delete(ride.id);
+  if (!before) setPassengerChatUnread(false);
+  shell.currentRide = ride;
+  if (isLive(ride)) shell.ws?.subscribeRide(ride.id);
+  neighbours.OstrelRideUpdates?.syncNative();
+  paintWalkingDirections(ride);
+  syncActiveCancelConfirm(ride);
+  if (shell.destinationEditRide) finishDestinationEdit();
+
+  switch (ride.status) {
+    case 'searching':
+      showSearching(ride, searchUpdate ? before : null);
+      break;
+    case 'assigned':
+    case 'waiting':
+    case 'in_progress':
+      if (accepted) motion()?.expectFound?.();
+      renderActive(ride);
+      if (accepted) raiseRidePanel(sheetTop);
+      else motion()?.aura?.('off');
+      motion()?.phase?.(ride.status);
+      break;
+    case 'completed':
+      motion()?.aura?.('off');
+      clearFinishedPassengerMap();
+      shell.ratingRide = ride;
+      if (preparedRatingRide() !== ride.id) resetRating(ride.id, ride.passenger_rating);
+      show('s-rate');
+      renderRatingSummary(ride);
+      break;
+    case 'cancelled':
+    case 'no_show':
+      motion()?.aura?.('off');
+      motion()?.phase?.(null);
+      clearFinishedPassengerMap();
+      toast(ride.cancel_reason || endingOf(ride));
+      resetOrderState(true);
+      break;
+  }
+}
+
+/** A planned order waits on home and disturbs nothing of what the passenger is doing. */
+function keepPlanned(ride: RideRecord): void {
+  if (shell.currentRide?.id === ride.id) {
+    shell.currentRide = null; // the service put it off
+    neighbours.OstrelRideUpdates?.syncNative();
+  }
+  const known = shell.scheduledRides.has(ride.id);
+  shell.scheduledRides.set(ride.id, ride);
+  shell.ws?.subscribeRide(ride.id);
+  renderSchedBanner();
+  if (!known && !shell.currentRide) void goHome();
+}
+
+/** The final sum can come after the end. */
+function repeatCompleted(ride: RideRecord): void {
+  shell.currentRide = ride;
+  neighbours.OstrelRideUpdates?.syncNative();
+  if (shell.ratingRide?.id === ride.id) {
+    shell.ratingRide = ride;
+    renderRatingSummary(ride);
+  }
+  shell.receiptRefresh?.();
+}
+
+function holdForCompletion(): void {
+  const completion = motion()?.completion;
+  if (shell.activeRideHold || !completion) return;
+  const scene = neighbours.activeScene;
+  shell.activeRideHold =
+    completion({
+      onEnd: finishActiveRide,
+      recap: scene?.recap ? options => scene.recap(options) : undefined,
+      freeze: neighbours.freezeActiveRideMap,
+    }) === true;
+}
+
+/** The panel grows out of the searching sheet. */
+function raiseRidePanel(from: number | null): void {
+  const panel = document.querySelector<HTMLElement>('#s-active .active-arrival');
+  const found = motion()?.found;
+  if (panel && found) {
+    found(panel, {from, restingTop: () => neighbours.activeBottomSheet?.restingTop() ?? null});
+    return;
+  }
+  if (panel) neighbours.animateActivePanel?.(panel, 'assignment');
+  motion()?.aura?.('accepted');
+}
+
+/** An order that never had a driver was no ride yet. */
+const endingOf = ({status, times}: RideRecord) =>
+  status === 'cancelled' && !times?.assigned_at ? 'Поръчката е отменена.' : 'Курсът е отменен.';
+
+function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): void {
+  const button = document.getElementById('ios-pickup-directions');
+  if (!button || !neighbours.OstrelIOSPassenger) return;
+  const session = passengerSession();
+  const useful = status === 'assigned' || status === 'waiting';
+  button.hidden = !useful || !Number.isFinite(lat) || !Number.isFinite(lng);
+  button.onclick = () => {
+    if (shell.currentRide?.id === id && session()) neighbours.OstrelIOSPassenger?.walkToPickup?.(lat, lng);
+  };
+}
+
+export function renderActive(ride: RideRecord): void {
+  // a live ride that comes during a completion hold ends it, before anything of the new ride is drawn
+  if (!isVisible('s-active') || shell.activeRideHold) show('s-active');
+  if (neighbours.renderActiveRideView) {
+    neighbours.renderActiveRideView(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
+  } else {
+    paintPlainRide(ride);
+  }
+  paintPassengerGps('s-active');
+}
+
+/** Reads the current ride again; null when there is none or the answer was overtaken. */
+export async function refreshCurrentRide(): Promise<RideRecord | null> {
+  const id = shell.currentRide?.id;
+  if (id === undefined) return null;
+  const refresh = ++shell.rideRefreshGeneration;
+  const {rideRevision: revision, bootGeneration: boot} = shell;
+  const session = passengerSession();
+  const current = () =>
+    refresh === shell.rideRefreshGeneration &&
+    revision === shell.rideRevision &&
+    boot === shell.bootGeneration &&
+    shell.currentRide?.id === id &&
+    session();
+
+  try {
+    const ride = await shell.api.get<RideRecord>(`/api/rides/${encodeURIComponent(id)}`);
+    if (!ride || !current()) return null;
+    shell.rideRevision++;
+    renderRide(ride);
+    return ride;
+  } catch {
+    if (current()) neighbours.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
+    return null;
+  }
+}
+
+/** Ends a completion hold once; false when none was active. */
+export function finishActiveRide(): boolean {
+  if (!shell.activeRideHold) return false;
+  shell.activeRideHold = false;
+  neighbours.suspendActiveRideView?.();
+  neighbours.retireActiveRideMap?.();
+  return true;
+}
+
+export function clearFinishedPassengerMap(): void {
+  shell.passengerGpsLayer?.clear();
+  stopPassengerGpsWatch();
+  shell.pickupGpsFix = null;
+  if (!shell.activeRideHold) neighbours.retireActiveRideMap?.();
+  if (shell.passengerMap) clearLayers(mapFor('map-search', shell.passengerMapIsBootPreview));
+}
+
+/** Whose car it is, and whether the fix is fresh, is for the ride's map to say. */
+export function onDriverPosition(position: DriverPosition): void {
+  const {currentRide: ride} = shell;
+  if (ride?.id === position.ride_id && isDriverBound(ride)) neighbours.activeRidePosition?.(position);
+}
+
+/** Forgets the booking and the ride; the payment method and the saved places stay. */
+export function resetOrderState(goToHome = true): void {
+  stopPassengerLocate();
+  delete booking.pay.voucher;
+  Object.assign(booking, {
+    pickup: null,
+    dropoff: null,
+    stops: [],
+    stopAddressEditor: null,
+    pickupConfirmed: false,
+    dropoffAlternative: null,
+    rejectedDropoff: null,
+    scheduleEnabled: false,
+    passengerBookingRequest: null,
+    initialPickupRequested: false,
+    lastAutomaticPickup: null,
+  });
+  booking.pickupRoadReviews.clear();
+  element<HTMLInputElement>('inp-when').value = '';
+  element<HTMLInputElement>('inp-note').value = '';
+  invalidateAddressSearch();
+  invalidatePin();
+  shell.optionsGeneration++;
+  invalidatePassengerQuote();
+
+  forgetCurrentRide(shell.currentRide?.id);
+  shell.ratingRide = null;
+  shell.chatMessages = [];
+  shell.chatOpen = false;
+  forgetRating();
+  if (goToHome) void goHome();
+}
+
+function forgetCurrentRide(id: Id | undefined): void {
+  if (id === undefined) return;
+  shell.ws?.unsubscribeRide(id);
+  shell.currentRide = null;
+  neighbours.OstrelRideUpdates?.syncNative();
+}

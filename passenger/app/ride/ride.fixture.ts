@@ -1,0 +1,52 @@
+import {vi} from 'vitest';
+import type {RideRecord} from '../../../shared/records.ts';
+import {neighbours} from '../neighbours.ts';
+import {fakeMap, openShell} from '../shell.fixture.ts';
+import {shell} from '../state.ts';
+
+export const ride = (change: Partial<RideRecord> = {}): RideRecord => ({
+  id: 'r1',
+  ride_number: 48213,
+  status: 'searching',
+  address_version: 4,
+  pickup: {lat: 42.1437, lng: 24.7496, address: 'ул. „Железарска“ 12'},
+  dropoff: {lat: 42.1414, lng: 24.7219, address: 'Мол Пловдив'},
+  times: {requested_at: '2026-06-01T09:00:00.000Z'},
+  currency: 'EUR',
+  payment_method: 'cash',
+  ...change,
+});
+
+/** What the ride screen's own script would be asked to do. */
+export function rideScreen() {
+  const screen = {
+    renderActiveRideView: vi.fn(),
+    suspendActiveRideView: vi.fn(),
+    retireActiveRideMap: vi.fn(),
+    activeRidePosition: vi.fn(),
+    activeStatus: vi.fn(),
+  };
+  Object.assign(neighbours, screen);
+  return screen;
+}
+
+export function openRide(screen = 's-home') {
+  const opened = openShell(screen);
+  HTMLDialogElement.prototype.showModal ??= function () {
+    this.open = true;
+  };
+  Object.assign(shell, {
+    passengerMap: fakeMap(),
+    ratingRide: null,
+    activeRideHold: false,
+    destinationEditRide: null,
+    receiptRefresh: null,
+    support: null,
+  });
+  shell.endedRides.clear();
+  shell.submittedRatings.clear();
+  return {...opened, screen: rideScreen()};
+}
+
+export const visible = () => document.querySelector('.screen.visible')?.id;
+export const dialogTitle = () => document.querySelector('#modal-holder h2')?.textContent ?? null;

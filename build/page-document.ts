@@ -1,6 +1,7 @@
 import {readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import {build as bundle} from 'esbuild';
+import {pageMarkup} from './page-markup.ts';
 import {MAP_MODULES, PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
 
 /**
@@ -29,7 +30,7 @@ export async function pageDocument({version, release}: {version: string; release
   const styles = PAGE_STYLES.map(({path}) => `<link rel="stylesheet" href="${path}">`).join('\n  ');
   const scripts = PAGE_SCRIPTS.map(({path}) => `<script defer src="${path}"></script>`).join('\n  ');
 
-  return readFileSync(join(ROOT, 'passenger/index.html'), 'utf8')
+  return pageMarkup(ROOT)
     .replace(/ data-setting="([\w-]+)"/g, (_, name: Setting) => (setting(name, release) ? '' : ' hidden'))
     .replace(/ data-needs="([^"]+)"/g, (_, module) => (MAP_MODULES.some(({path}) => path === module) ? '' : ' hidden'))
     .replace(/\{\{([\w-]+)(?: ([^}]+))?\}\}/g, (place, kind: string, argument = '') => {

@@ -1,12 +1,12 @@
-import {readFileSync} from 'node:fs';
 import {vi} from 'vitest';
+import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
 import {neighbours} from './neighbours.ts';
 import {bindPassengerSession, booking, shell} from './state.ts';
 
-const MARKUP = readFileSync('passenger/index.html', 'utf8').replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
+const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
 
 export interface HeldRequest {
   method: string;

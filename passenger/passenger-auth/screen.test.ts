@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
-import {readFileSync} from 'node:fs';
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {pageMarkup} from '../../build/page-markup.ts';
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {NativeIdentity, Surroundings} from './native-shell.ts';
 import {mount} from './screen.ts';
 
-const MARKUP = readFileSync('passenger/index.html', 'utf8').replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
+const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
 const TICKET = 't'.repeat(43);
 const CONFIG = {
   registration_available: true,

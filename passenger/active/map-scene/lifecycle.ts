@@ -50,9 +50,7 @@ export class Lifecycle {
     this.#leaveMap();
     scene.resourceBudget.destroy();
     scene.resourceBudget = mapResourceBudget({maxBytes: scene.resourceProfile.coldBytes});
-    const generation = scene.generation + 1;
-    const ready = this.start(replacement);
-    if (scene.generation === generation) scene.ready = ready; // its first report may have started yet another
+    scene.ready = this.start(replacement);
   }
 
   destroy(): void {

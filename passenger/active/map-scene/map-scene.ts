@@ -61,8 +61,8 @@ const CITY: LatLng = {lat: 42.1354, lng: 24.7453};
  * `onStatus`, and where the renderer cannot start, the flat map takes over.
  *
  * Each concern has a file and an object of its own. What one of them wants of another goes through the operations of
- * this class, so that the ride's map can extend any of them. A specialisation's own fields do not exist yet while this
- * constructor runs.
+ * this class, so that the ride's map can extend any of them. The start asks for nothing before the whole object is
+ * constructed, so a specialisation needs no call of its own to begin.
  */
 export class MapScene implements LoadedScene {
   readonly container: string | HTMLElement;

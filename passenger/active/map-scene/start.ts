@@ -29,7 +29,10 @@ interface Start {
   isCurrent(): boolean;
 }
 
-/** Brings the map up, the renderer's or else the flat one. Never fails. */
+/**
+ * Brings the map up, the renderer's or else the flat one. Never fails, and touches nothing before its caller is done: a
+ * scene starts from its constructor, when the fields of the ride's map are still to come.
+ */
 export async function startMap(
   scene: MapScene,
   signal: AbortSignal,
@@ -42,6 +45,8 @@ export async function startMap(
   const isCurrent = () => !signal.aborted && !scene.destroyed && scene.generation === generation && scene.map === map;
   const start: Start = {scene, signal, isCurrent};
 
+  await Promise.resolve();
+  if (!isCurrent()) return scene;
   try {
     options.onStatus('loading', localeText('Зареждаме Пловдив'));
     options.onDisplayMode(scene.displayMode);

@@ -253,20 +253,32 @@ export interface MapOperations {
 /** What only the map of a ride understands. */
 export interface RideOperations {
   setRide(ride: RideRecord | null): void;
-  position(fix: DriverPosition): void;
+  /** `allowPositionEta` also reports the arrival estimate that the fix carries. */
+  position(fix: DriverPosition, options?: {allowPositionEta?: boolean}): void;
+  /** Whether live events arrive. */
   connection(connected: boolean): void;
   refresh(): void;
   navigationChanged(): void;
-  /** Shows the whole trip; settles when the camera has arrived. */
-  recap(options?: {durationMs?: number; padding?: number}): Promise<void>;
+  /** Shows the whole trip above what covers the map's lower part; settles when the camera has arrived. */
+  recap(options?: {durationMs?: number; padding?: {bottom?: number}}): Promise<void>;
+}
+
+/** Where the ride's map draws the car. */
+export interface DepartureAnchor extends ScreenPoint {
+  /** Of the drawn model, logical pixels of the page's viewport. */
+  vehicleWidthPx: number;
+  vehicleHeightPx: number;
+  /** 0 faces up on the screen, positive turns clockwise; from −180. */
+  relativeHeadingDeg: number;
+  pitch: number;
 }
 
 /** The boarding stage hands its car over to the frame that the ride map has already drawn. */
 export interface DepartureHandoff {
   departureReadiness(rideId: string): 'ready' | 'pending' | 'unavailable';
-  /** The car's place on the map for the stage to land on, or null. */
-  prepareDepartureHandoff(identity: unknown): unknown;
-  revealDepartureHandoff(identity: unknown, durationMs?: number, onFrame?: (progress: number) => void): boolean;
+  /** Holds the composition around the car; null until the car was drawn in it, so ask again. */
+  prepareDepartureHandoff(identity: unknown): DepartureAnchor | null;
+  revealDepartureHandoff(identity: unknown, durationMs?: number, onFrame?: (anchor: DepartureAnchor) => void): boolean;
   cancelDepartureHandoff(): void;
 }
 
@@ -301,8 +313,29 @@ export interface MapEngine {
   ) => LoadedScene;
 }
 
+/** `near` rides with the car, `route` shows the way, `free` is the passenger's own look around. */
+export type RideViewMode = 'near' | 'route' | 'free';
+
+/** The next turn of the ride. */
+export interface NavigationCue {
+  direction: 'left' | 'right' | 'straight';
+  /** Metres; null when no turn is near. */
+  distanceM: number | null;
+  remainingM: number;
+}
+
 export interface RideSceneOptions extends MapSceneOptions {
   container: string | HTMLElement;
+  /** Seconds counted from the fix's time (ms since the epoch); nulls clear the estimate. */
+  onEta?: (seconds: number | null, fixTime: number | null, approximate?: boolean) => void;
+  onViewMode?: (mode: RideViewMode) => void;
+  onNavigation?: (cue: NavigationCue | null) => void;
+  /** Says what the coming car is doing; with it the map also carries a label for that. */
+  announceApproach?: (text: string) => void;
+  /** The taxi is in view, and its model is about to be drawn. Once for each assignment. */
+  onRideFraming?: () => void;
+  /** The taxi is drawn in view. Once for each assignment. */
+  onRideFramed?: () => void;
 }
 
 /**

@@ -8,7 +8,6 @@ import {goHome, loadRecents} from './home/home.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
-import {neighbours} from './neighbours.ts';
 import {isLive, pendingSchedule} from './ride/ride-record.ts';
 import {refreshCurrentRide, renderRide} from './ride/ride-status.ts';
 import {passengerSession, shell} from './state.ts';
@@ -27,7 +26,7 @@ const HISTORY_LIMIT = 8000; // ms
  */
 export async function boot(): Promise<void> {
   const {api} = shell;
-  void neighbours.OstrelPassengerLocale?.sync?.();
+  void page.OstrelPassengerLocale?.sync?.();
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
   invalidatePassengerQuote();
@@ -118,7 +117,7 @@ export async function boot(): Promise<void> {
     present(ride);
   } else {
     shell.currentRide = null;
-    neighbours.OstrelRideUpdates?.syncNative();
+    page.OstrelRideUpdates?.syncNative();
     if (isVisible('s-home')) void goHome({refreshRecents: false});
     else renderSchedBanner();
   }
@@ -132,7 +131,7 @@ function present(ride: RideRecord): void {
 /** The city shows itself when the answer takes a moment; booking stays locked meanwhile. */
 function previewMap(wanted: () => boolean): ReturnType<typeof setTimeout> | undefined {
   if (shell.passengerMap) return undefined;
-  neighbours.warmMobilityMap?.(path => shell.api.get(path));
+  page.warmMobilityMap?.((path: string) => shell.api.get(path));
   return setTimeout(() => {
     if (wanted() && !shell.currentRide && isVisible('s-home')) mapFor('map', true);
   }, PASSENGER_HOME_MAP_PREVIEW_MS);
@@ -162,7 +161,7 @@ function connect(current: () => boolean): void {
     page.createWs?.(shell.api, onWsMessage, connected => {
       if (!current()) return;
       shell.rideRefreshGeneration++;
-      neighbours.activeRideConnection?.(connected);
+      page.activeRideConnection?.(connected);
       if (connected && isLive(shell.currentRide)) void refreshCurrentRide();
     }) ?? null;
   shell.ws = ws;

@@ -1,7 +1,7 @@
 import {$$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {show, toast} from './library.ts';
-import {neighbours} from './neighbours.ts';
 import {openChat} from './ride/chat.ts';
 import {openReceipt} from './ride/finish.ts';
 import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
@@ -14,7 +14,7 @@ export function bindControls(): void {
     'btn-cancel-search': cancelRide,
     'btn-cancel-active': confirmActiveCancel,
     'active-contact-support': () => {
-      neighbours.closeActiveDetails?.({animate: false});
+      page.closeActiveDetails?.({animate: false});
       openSupport(shell.currentRide);
     },
     'active-edit-trip': openDestinationEdit,

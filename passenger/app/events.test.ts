@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../shared/page-scope.ts';
 import type {LiveEvent} from '../../shared/records.ts';
 import {onWsMessage, presentPassengerNotification} from './events.ts';
-import {neighbours} from './neighbours.ts';
 import {openRide, ride, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
@@ -50,13 +50,13 @@ test('the final sum reaches the finish screen of a ride that is no longer curren
 
 test('only the ride’s own navigation wakes its map', () => {
   const navigationChanged = vi.fn();
-  Object.assign(neighbours, {activeScene: {navigationChanged}});
+  Object.assign(scope, {activeScene: {navigationChanged}});
   renderRide(ride({status: 'assigned'}));
   onWsMessage({type: 'navigation_update', ride_id: 'r2'});
   expect(navigationChanged).not.toHaveBeenCalled();
   onWsMessage({type: 'navigation_update', ride_id: 'r1'});
   expect(navigationChanged).toHaveBeenCalledOnce();
-  delete neighbours.activeScene;
+  delete scope.activeScene;
 });
 
 test('a route that somebody else changed is announced and read again, and ends an edit of it', () => {

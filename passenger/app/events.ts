@@ -1,9 +1,9 @@
 import type {SocketMessage} from '../../shared/lib/live-socket.ts';
+import {page} from '../../shared/page-scope.ts';
 import type {RideNotification, RideRecord, RideStatus} from '../../shared/records.ts';
 import {plannedRideEnded} from './booking/planned.ts';
 import {boot} from './boot.ts';
 import {isVisible, toast} from './library.ts';
-import {neighbours} from './neighbours.ts';
 import {onChatMessage} from './ride/chat.ts';
 import {renderRatingSummary} from './ride/finish.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
@@ -15,7 +15,7 @@ import {passengerSession, shell} from './state.ts';
 export function onWsMessage(message: SocketMessage): void {
   if (shell.sessionInvalidated) return;
   if (message.type === 'navigation_update' && message.ride_id === shell.currentRide?.id) {
-    const scene = neighbours.activeScene;
+    const scene = page.activeScene;
     if (scene?.navigationChanged) scene.navigationChanged();
     else scene?.refresh?.();
     return;

@@ -1,4 +1,5 @@
 import {afterEach, expect, test} from 'vitest';
+import {page} from '../../shared/page-scope.ts';
 import {
   passengerDateTime,
   passengerMoney,
@@ -6,14 +7,13 @@ import {
   passengerQuoteCurrency,
   pickupFieldText,
 } from './formats.ts';
-import {neighbours} from './neighbours.ts';
 
 afterEach(() => {
-  delete neighbours.OstrelPassengerLocale;
+  delete page.OstrelPassengerLocale;
 });
 
 const inEnglish = () => {
-  neighbours.OstrelPassengerLocale = {language: 'en', t: text => `en:${text}`};
+  Object.assign(page, {OstrelPassengerLocale: {language: 'en', t: (text: string) => `en:${text}`}});
 };
 
 test.each([

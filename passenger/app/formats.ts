@@ -1,5 +1,5 @@
+import {page} from '../../shared/page-scope.ts';
 import type {Currency} from '../../shared/records.ts';
-import {neighbours} from './neighbours.ts';
 
 /** The label of a pickup that was found from the device's position. Booking data keeps it in Bulgarian. */
 export const MY_LOCATION_LABEL = 'Моето местоположение';
@@ -7,12 +7,12 @@ export const MY_LOCATION_LABEL = 'Моето местоположение';
 const NOTHING = '—';
 
 export function passengerLocale(): 'en-GB' | 'bg-BG' {
-  return neighbours.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG';
+  return page.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG';
 }
 
 /** For texts that the page's translator never sees: labels on the map, share titles, files. */
 export function passengerText(text: string): string {
-  return neighbours.OstrelPassengerLocale?.t?.(text) ?? text;
+  return page.OstrelPassengerLocale?.t?.(text) ?? text;
 }
 
 /** An automatic pickup label in the reader's language, since a field's value is not translated with the page. */

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../shared/page-scope.ts';
 import type {MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
 import * as home from './home/home.ts';
 import * as pickup from './home/pickup.ts';
@@ -12,7 +13,6 @@ import {
   syncPassengerGpsWatch,
   updatePassengerGpsFix,
 } from './map-host.ts';
-import {neighbours} from './neighbours.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from './shell.fixture.ts';
 import {booking, shell} from './state.ts';
 
@@ -23,7 +23,7 @@ bindMapHost();
 
 let page: ReturnType<typeof openShell>;
 /** What the shell gave the map that was created last. */
-let options: MapSceneOptions;
+let options: Partial<MapSceneOptions>;
 let made: MobilitySceneProxy[];
 let nextMap: Partial<MobilitySceneProxy>;
 
@@ -57,8 +57,8 @@ beforeEach(() => {
   made = [];
   nextMap = {};
   page = openShell();
-  neighbours.createMobilityScene = (_container, given) => {
-    options = given;
+  scope.createMobilityScene = (_container, given) => {
+    options = given ?? {};
     const map = fakeMap(nextMap);
     made.push(map);
     return map;
@@ -108,7 +108,7 @@ test('the city appears with its first whole picture, or after a second and a hal
   expect(root().hasAttribute('data-first-light')).toBe(false);
 
   const firstLight = vi.fn(() => true);
-  neighbours.PassengerJourneyMotion = {firstLight};
+  scope.PassengerJourneyMotion = {firstLight};
   root().setAttribute('data-first-light', '');
   shell.passengerMap = null;
   mapFor('map');

@@ -1,5 +1,6 @@
 import type {FeatureCollection} from 'geojson';
 import {$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
 import {gotoOptions} from './booking/quote.ts';
@@ -8,7 +9,7 @@ import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
 import {refinePickupLabelFromGps} from './home/pickup-label.ts';
 import {element, isVisible, visibleScreen} from './library.ts';
 import {metresApart} from './local-metres.ts';
-import {motion, neighbours} from './neighbours.ts';
+import {motion} from './neighbours.ts';
 import {enterPin} from './pin/pin.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {booking, type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
@@ -52,7 +53,7 @@ export function mapFor(id: MapHostId, bootPreview = false): MapHost | null {
 }
 
 function createBookingMap(bootPreview: boolean): MobilitySceneProxy | null {
-  const map = neighbours.createMobilityScene?.('mobility-map-root', {
+  const map = page.createMobilityScene?.('mobility-map-root', {
     request: path => shell.api.get(path),
     mode: 'explore',
     appearance: 'passenger-ride',
@@ -210,10 +211,7 @@ let gpsScene: MobilitySceneProxy | null = null;
 /** Keeps a position of the device when it can be trusted and is not older than the one before; answers it then. */
 export function updatePassengerGpsFix({coords, timestamp}: GeolocationPosition): GpsObservation | null {
   const {latitude: lat, longitude: lng, accuracy} = coords;
-  const fix = neighbours.RiderGpsLayer?.observation(
-    {lat, lng, accuracy, observed_at: timestamp},
-    {maxAge: GPS_MAX_AGE},
-  );
+  const fix = page.RiderGpsLayer?.observation({lat, lng, accuracy, observed_at: timestamp}, {maxAge: GPS_MAX_AGE});
   if (!fix || (shell.pickupGpsFix && fix.observed_at < shell.pickupGpsFix.observed_at)) return null;
   shell.pickupGpsFix = fix;
   return fix;
@@ -275,7 +273,7 @@ export function paintPassengerGps(screen: string | null = visibleScreen()): void
     layer.clear();
     return;
   }
-  gpsScene = screen === 's-active' ? (neighbours.activeScene ?? null) : shell.passengerMap;
+  gpsScene = screen === 's-active' ? (page.activeScene ?? null) : shell.passengerMap;
   layer.set(fix);
 }
 
@@ -287,7 +285,7 @@ function standsAtPickup(fix: GpsObservation): boolean {
 /** Makes the position's layer and listens to what pauses map and position. */
 export function bindMapHost(): void {
   shell.passengerGpsLayer =
-    neighbours.RiderGpsLayer?.create({
+    page.RiderGpsLayer?.create({
       getScene: () => gpsScene,
       id: 'passenger-device-gps',
       maxAge: GPS_MAX_AGE,

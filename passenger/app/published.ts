@@ -13,12 +13,11 @@ import {
 } from './formats.ts';
 import {bookingPlace, goHome} from './home/home.ts';
 import {paintPassengerGps, paintSatelliteButton} from './map-host.ts';
-import type {IdentityController} from './neighbours.ts';
 import {openChat} from './ride/chat.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {finishActiveRide, refreshCurrentRide, renderRide} from './ride/ride-status.ts';
 import {closeModal, modal} from './screens.ts';
-import {passengerSessionCurrent, shell} from './state.ts';
+import {type IdentityController, passengerSessionCurrent, shell} from './state.ts';
 
 /** What the page's other scripts find of the passenger shell. Values that change during the page's life are live. */
 const operations = {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {neighbours} from './neighbours.ts';
 import {bindScreens, closeModal, modal} from './screens.ts';
 import {shell} from './state.ts';
 
@@ -27,8 +27,8 @@ beforeEach(() => {
       .map(name => `<section class="screen" id="s-${name}"></section>`)
       .join('')}
     <button id="btn-menu"></button><button id="btn-menu-back"></button><div id="modal-holder"></div>`;
-  delete neighbours.PassengerJourneyMotion;
-  delete neighbours.holdBookingMapForRide;
+  delete page.PassengerJourneyMotion;
+  delete page.holdBookingMapForRide;
   shell.api = {accessToken: 'a', sessionIdentity: 'one', user: {id: 'maria'}} as unknown as typeof shell.api;
   shell.passengerMap = map as unknown as MobilitySceneProxy;
   shell.passengerMapIsBootPreview = false;
@@ -56,7 +56,7 @@ test.each([
 });
 
 test('an accepted search keeps the map beneath the ride until the ride lets it go', () => {
-  neighbours.holdBookingMapForRide = () => true;
+  page.holdBookingMapForRide = () => true;
   go('s-searching');
   go('s-active');
   expect($('mobility-map-root').hidden).toBe(false);
@@ -65,17 +65,17 @@ test('an accepted search keeps the map beneath the ride until the ride lets it g
 });
 
 test('a map that only filled the wait of the start is given up for a live ride', () => {
-  neighbours.holdBookingMapForRide = vi.fn(() => true);
+  page.holdBookingMapForRide = vi.fn(() => true);
   shell.passengerMapIsBootPreview = true;
   go('s-active');
-  expect(neighbours.holdBookingMapForRide).not.toHaveBeenCalled();
+  expect(page.holdBookingMapForRide).not.toHaveBeenCalled();
   expect(shell.passengerMap).toBeNull();
   expect(map.destroy).toHaveBeenCalledOnce();
 });
 
 test('a page that slides in hides the map when it has arrived, unless the passenger left it meanwhile', () => {
   const landed: (() => void)[] = [];
-  neighbours.PassengerJourneyMotion = {pushing: () => true, afterPush: work => void landed.push(work)};
+  page.PassengerJourneyMotion = {pushing: () => true, afterPush: work => void landed.push(work)};
   go('s-history');
   expect($('mobility-map-root').hidden).toBe(false);
   go('s-home');
@@ -88,7 +88,7 @@ test('a page that slides in hides the map when it has arrived, unless the passen
 });
 
 test('a map that is only seen until the next page covers it keeps its view', () => {
-  neighbours.PassengerJourneyMotion = {pushing: () => true, afterPush: () => {}};
+  page.PassengerJourneyMotion = {pushing: () => true, afterPush: () => {}};
   shell.displayBeforeQuote = '3d';
   go('s-history');
   expect(map.setDisplayMode).not.toHaveBeenCalled();
@@ -129,7 +129,7 @@ test('one dialog at a time, closed by Escape but never by a click inside it', ()
 test('a dialog leaves with motion for the passenger and at once when its subject is gone', () => {
   const leaving = vi.fn((_dialog: HTMLDialogElement, _options: {instant: boolean; after(): void}) => true);
   const instant = () => leaving.mock.lastCall?.[1].instant;
-  neighbours.PassengerJourneyMotion = {closeDialog: leaving};
+  page.PassengerJourneyMotion = {closeDialog: leaving};
   modal('<h2>Чат</h2>');
   closeModal(new MouseEvent('click'));
   expect(instant()).toBe(false);

@@ -1,10 +1,11 @@
 import {$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
 import type {DisplayMode} from '../active/types.ts';
 import {invalidatePassengerQuote} from './booking/quote.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
 import {element, type ScreenId, visibleScreen} from './library.ts';
 import {paintPassengerGps, releaseBookingMapAfterAccept, syncPassengerGpsWatch} from './map-host.ts';
-import {motion, neighbours} from './neighbours.ts';
+import {motion} from './neighbours.ts';
 import {booking, shell} from './state.ts';
 
 /** Runs work that measures the layout or moves a map, once the change of screen has landed. */
@@ -31,7 +32,7 @@ function screenChanged(screen: ScreenId): void {
     !root.hidden &&
     shell.passengerMap !== null &&
     !shell.passengerMapIsBootPreview &&
-    neighbours.holdBookingMapForRide?.(releaseBookingMapAfterAccept) === true;
+    page.holdBookingMapForRide?.(releaseBookingMapAfterAccept) === true;
 
   placeHomeUnderDrawer(screen === 's-menu');
   const mapStays = root !== null && placeBookingMap(root, screen, held);
@@ -42,7 +43,7 @@ function screenChanged(screen: ScreenId): void {
   else if (root?.hidden) shell.passengerMap?.suspend();
 
   const rideScreenHeld = $('#s-active')?.hasAttribute('data-kv-hold');
-  if (screen !== 's-active' && !rideScreenHeld) neighbours.suspendActiveRideView?.();
+  if (screen !== 's-active' && !rideScreenHeld) page.suspendActiveRideView?.();
 
   syncPassengerGpsWatch(screen);
   afterHop(() => {
@@ -102,7 +103,7 @@ function coverMap(covered: boolean) {
   const journey = motion();
   if (journey?.cover) journey.cover('account-menu', covered);
   else shell.passengerMap?.setCovered(covered);
-  neighbours.OstrelPassengerMenuGlass?.setScene(covered ? shell.passengerMap : null);
+  page.OstrelPassengerMenuGlass?.setScene(covered ? shell.passengerMap : null);
 }
 
 /** The options are always flat; every other booking screen shows the map as the passenger likes it. */

@@ -1,8 +1,8 @@
 import {$$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
 import {invalidatePassengerQuote} from './booking/quote.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
 import {stopPassengerGpsWatch} from './map-host.ts';
-import {neighbours} from './neighbours.ts';
 import {closeModal} from './screens.ts';
 import {cancelPassengerOtp} from './sign-in/sms-sign-in.ts';
 import {booking, shell} from './state.ts';
@@ -33,7 +33,7 @@ function sameSession(): boolean {
 }
 
 function forgetSession(): void {
-  attempt(() => neighbours.OstrelRideUpdates?.invalidateNative());
+  attempt(() => page.OstrelRideUpdates?.invalidateNative());
   shell.sessionInvalidated = true;
   shell.passengerBootReady = false;
   shell.bootGeneration++;
@@ -69,13 +69,13 @@ function forgetSession(): void {
   booking.pickupRoadReviews.clear();
   attempt(() => shell.passengerGpsLayer?.destroy());
   attempt(() => shell.passengerMap?.destroy());
-  attempt(() => neighbours.activeScene?.destroy());
+  attempt(() => page.activeScene?.destroy());
 }
 
 /** Removes what a sign-in or a linking through the browser left on the device. */
 export function forgetGoogle(): void {
   shell.googleLink?.clear();
-  neighbours.PassengerIdentity?.clearGoogleLogin(globalThis);
+  page.PassengerIdentity?.clearGoogleLogin(globalThis);
 }
 
 /** One part that fails to let go must not keep the others. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../shared/page-scope.ts';
 import {syncPassengerGpsWatch} from './map-host.ts';
-import {neighbours} from './neighbours.ts';
 import {bindSession} from './session.ts';
 import {openShell, position} from './shell.fixture.ts';
 import {shell} from './state.ts';
@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.stubGlobal('navigator', {...navigator, geolocation});
   watches.clear();
   page = openShell();
-  Object.assign(neighbours, {OstrelRideUpdates: updates});
+  Object.assign(scope, {OstrelRideUpdates: updates});
   shell.api.onLogout = reload;
   bindSession();
   shell.passengerGpsEnabled = true;
@@ -32,15 +32,16 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
-  delete neighbours.OstrelRideUpdates;
+  delete scope.OstrelRideUpdates;
 });
 
 test('a session that the server ended lets go of the device before the page loads again', () => {
-  shell.googleLink = {refresh() {}, clear: vi.fn()};
+  const clear = vi.fn();
+  Object.assign(shell, {googleLink: {clear}});
   expect(watches.size).toBe(1);
   shell.api.onLogout();
   expect(reload).toHaveBeenCalledOnce();
-  expect(shell.googleLink.clear).toHaveBeenCalledOnce();
+  expect(clear).toHaveBeenCalledOnce();
   expect(updates.invalidateNative).toHaveBeenCalledOnce();
   shell.googleLink = null;
 });

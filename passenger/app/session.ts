@@ -1,6 +1,6 @@
+import {page} from '../../shared/page-scope.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './map-host.ts';
-import {neighbours} from './neighbours.ts';
 import {isLive} from './ride/ride-record.ts';
 import {refreshCurrentRide} from './ride/ride-status.ts';
 import {forgetGoogle} from './session-guard.ts';
@@ -10,7 +10,7 @@ import {passengerSessionCurrent, shell} from './state.ts';
 export function bindSession(): void {
   const {api} = shell;
 
-  neighbours.OstrelRideUpdates?.configure({
+  page.OstrelRideUpdates?.configure({
     api,
     session: () => (passengerSessionCurrent() ? api.sessionIdentity : null),
     getNativeContext: () => ({
@@ -32,7 +32,7 @@ export function bindSession(): void {
     stopPassengerGpsWatch();
     shell.pickupGpsFix = null;
     paintPassengerGps();
-    neighbours.OstrelRideUpdates?.invalidateNative();
+    page.OstrelRideUpdates?.invalidateNative();
     passengerDefaultLogout();
   };
 
@@ -48,7 +48,7 @@ export function bindSession(): void {
     syncPassengerGpsWatch();
     paintPassengerGps();
     resumeHomePickup();
-    neighbours.OstrelRideUpdates?.syncNative();
+    page.OstrelRideUpdates?.syncNative();
     if (passengerSessionCurrent()) void refreshCurrentRide();
   });
 }

@@ -3,7 +3,6 @@ import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {neighbours} from './neighbours.ts';
 import {bindPassengerSession, booking, shell} from './state.ts';
 
 const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
@@ -85,8 +84,8 @@ export function openShell(screen = 's-home') {
   }
   page.show = show;
   page.toast = message => void toasts.push(message);
-  delete neighbours.PassengerJourneyMotion;
-  Object.assign(neighbours, {RiderGpsLayer: {observation, create: () => null}});
+  delete page.PassengerJourneyMotion;
+  Object.assign(page, {RiderGpsLayer: {observation, create: () => null}});
   show(screen);
 
   return {

@@ -24,7 +24,7 @@ test('a new release waits while somebody is signing in', () => {
     ['password', false],
     ['phone', true],
   ] as const) {
-    shell.identity = {snapshot: () => ({step, busy}), back() {}, invalidate() {}};
+    Object.assign(shell, {identity: {snapshot: () => ({step, busy})}});
     expect(isBusy()).toBe(true);
   }
 });

@@ -16,7 +16,7 @@ import {bindHome} from './home/home.ts';
 import {bindPickup} from './home/pickup.ts';
 import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-host.ts';
-import {motion, neighbours} from './neighbours.ts';
+import {motion} from './neighbours.ts';
 import {bindPin} from './pin/pin.ts';
 import {bindFinish} from './ride/finish.ts';
 import {installRiderLocation} from './ride/rider-location.ts';
@@ -35,7 +35,7 @@ export function start(): void {
 
   installRiderLocation();
   shell.api = page.createApi('passenger');
-  neighbours.OstrelRiderLocation?.configure(shell.api);
+  page.OstrelRiderLocation?.configure(shell.api);
 
   const steps = [
     startAppearance,
@@ -118,16 +118,16 @@ function deviceStorage(): Storage | null {
 
 function createHelpers() {
   const {api} = shell;
-  shell.tariffDetails = neighbours.TariffDetails?.create({api}) ?? null;
+  shell.tariffDetails = page.TariffDetails?.create({api}) ?? null;
   shell.support =
-    neighbours.PassengerSupport?.create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null}) ?? null;
+    page.PassengerSupport?.create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null}) ?? null;
 }
 
 function mountIdentity() {
   const {api} = shell;
   const login = document.getElementById('s-login');
   const profile = document.getElementById('s-profile');
-  const identity = neighbours.PassengerIdentity;
+  const identity = page.PassengerIdentity;
   if (!identity || !login || !profile) return;
 
   shell.identity = identity.mount({
@@ -151,7 +151,7 @@ function mountIdentity() {
 
 function startHomeSheet() {
   const dock = document.getElementById('passenger-booking-dock');
-  const Sheet = neighbours.RideBottomSheet;
+  const Sheet = page.RideBottomSheet;
   if (dock && Sheet) new Sheet(dock, {initial: 'medium', directExpand: true});
 }
 

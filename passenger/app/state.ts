@@ -14,7 +14,7 @@ import type {
 } from '../../shared/records.ts';
 import type {Appearance} from '../active/appearance/appearance-controller.ts';
 import type {DisplayMode, MobilitySceneProxy} from '../active/types.ts';
-import type {FareCard, GoogleLink, GpsLayer, IdentityController, Support} from './neighbours.ts';
+import type {Support} from './neighbours.ts';
 
 /*
  * The passenger shell is one script made of many modules: one for each screen or concern. This is how they meet.
@@ -23,7 +23,7 @@ import type {FareCard, GoogleLink, GpsLayer, IdentityController, Support} from '
  *   for the order being put together. A module keeps what only it reads as variables of its own.
  * - They call each other through plain imports, often in circles. That works because no module does anything while
  *   it is imported: it exports functions, and one `bind…` function that `start.ts` calls once, in its order.
- * - The page's other scripts are reached through `neighbours.ts` and the helpers in `library.ts`. What they need
+ * - The page's other scripts are reached through `page` and the helpers in `library.ts`. What they need
  *   of the shell, `index.ts` publishes; values that change go out as accessors.
  * - Asynchronous work takes `passengerSession()` before its first wait and asks it after every wait, failures
  *   included. Where a newer step can overtake it, it also compares one of the counters below.
@@ -89,17 +89,20 @@ export interface Shell {
   /** What to return to after the options, which are always flat. */
   displayBeforeQuote: DisplayMode | null;
 
-  passengerGpsLayer: GpsLayer | null;
+  passengerGpsLayer: ReturnType<PageNames['RiderGpsLayer']['create']> | null;
   pickupGpsFix: GpsObservation | null;
   passengerGpsEnabled: boolean;
   passengerGpsPaused: boolean;
 
   appearance: Appearance | null;
   support: Support | null;
-  tariffDetails: FareCard | null;
+  tariffDetails: ReturnType<PageNames['TariffDetails']['create']> | null;
   identity: IdentityController | null;
-  googleLink: GoogleLink | null;
+  googleLink: ReturnType<PageNames['PassengerIdentity']['mountLink']> | null;
 }
+
+/** The sign-in flow on the sign-in screen. */
+export type IdentityController = ReturnType<PageNames['PassengerIdentity']['mount']>;
 
 /** A checked fix of the passenger's own device. */
 export interface GpsObservation {

@@ -1,4 +1,4 @@
-import {neighbours} from '../app/neighbours.ts';
+import {page} from '../../shared/page-scope.ts';
 
 /** The browser that a native shell opens for signing in with Google. */
 export interface NativeIdentity {
@@ -17,7 +17,7 @@ declare global {
 
 export type Surroundings = typeof globalThis & Partial<PageNames>;
 
-export const inIosShell = () => neighbours.OstrelIOSPassenger !== undefined;
+export const inIosShell = () => page.OstrelIOSPassenger !== undefined;
 
 export function nativeBridge({OstrelNativeIdentity: bridge}: Surroundings): NativeIdentity | null {
   try {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../shared/page-scope.ts';
 import type {FareView} from '../../shared/records.ts';
-import {neighbours} from '../app/neighbours.ts';
 import {create} from './tariff-details.ts';
 
 const FEES = {app_call: 0.7, dispatcher_call: 0.7, initial_day: 2, initial_night: 2.2, waiting_per_minute: 0.2};
@@ -49,7 +49,7 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.useRealTimers();
-  delete neighbours.OstrelPassengerLocale;
+  delete page.OstrelPassengerLocale;
 });
 
 test('the published prices stand at once, and the current ones take their place', async () => {
@@ -61,7 +61,7 @@ test('the published prices stand at once, and the current ones take their place'
 });
 
 test('English prices have a decimal point', () => {
-  neighbours.OstrelPassengerLocale = {language: 'en'};
+  Object.assign(page, {OstrelPassengerLocale: {language: 'en'}});
   openCard();
   expect(amounts()).toEqual(PUBLISHED.map(amount => amount.replace(',', '.')));
 });

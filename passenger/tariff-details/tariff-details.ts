@@ -1,7 +1,8 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {icon} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
 import type {FareView, Id} from '../../shared/records.ts';
-import {motion, neighbours} from '../app/neighbours.ts';
+import {motion} from '../app/neighbours.ts';
 import {fromTariff, money, publishedBookingFee} from '../booking-fee/booking-fee.ts';
 
 const PATIENCE = 5000; // ms; a later answer would change prices that are being read
@@ -74,7 +75,7 @@ export function create({api}: {api?: FareApi} = {}) {
   let reading: AbortController | null = null;
 
   const session = () => JSON.stringify([api?.user?.id ?? null, api?.sessionIdentity ?? null]);
-  const locale = () => (neighbours.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG');
+  const locale = () => (page.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG');
 
   function paintFee(text: string | null) {
     if (fee) fee.textContent = text ?? '—';

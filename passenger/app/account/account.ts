@@ -1,8 +1,8 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {Account, Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
 import {editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
 import {element, messageOf, show, toast} from '../library.ts';
-import {neighbours} from '../neighbours.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';
 import {signOut} from './sign-out.ts';
@@ -85,7 +85,7 @@ async function saveProfile(): Promise<void> {
   try {
     const contact = {...name, contact_phone: field('pr-contact-phone').value};
     const saved = user?.is_guest
-      ? await neighbours.PassengerIdentity?.saveGuestContact(api, contact)
+      ? await page.PassengerIdentity?.saveGuestContact(api, contact)
       : await api.patch<UserRecord>('/api/me', {...name, email: field('pr-email').value});
     if (!current()) return;
     if (!saved) throw new Error('Профилът не се запази. Опитай отново.');

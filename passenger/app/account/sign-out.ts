@@ -1,6 +1,5 @@
 import {page} from '../../../shared/page-scope.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../map-host.ts';
-import {neighbours} from '../neighbours.ts';
 import {shell} from '../state.ts';
 
 /**
@@ -19,12 +18,12 @@ export async function signOut(reload: () => void = () => location.reload()): Pro
   const endpoint = (await page.detachRidePush?.()) ?? null;
   if (!same()) return;
 
-  neighbours.OstrelRideUpdates?.invalidateNative();
+  page.OstrelRideUpdates?.invalidateNative();
   await api.post('/api/auth/logout', {refresh_token: api.refreshToken, push_endpoint: endpoint}).catch(() => null);
   if (!same()) return;
 
   shell.googleLink?.clear();
-  neighbours.PassengerIdentity?.clearGoogleLogin(globalThis);
+  page.PassengerIdentity?.clearGoogleLogin(globalThis);
   api.clearSession();
   reload();
 }

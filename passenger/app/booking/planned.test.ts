@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord} from '../../../shared/records.ts';
-import {neighbours} from '../neighbours.ts';
 import {closeModal} from '../screens.ts';
 import {openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
@@ -52,9 +52,9 @@ test('planned rides stand on home by their time in Sofia, the next one first', (
   expect(all('.trip-ticket time')[0]).toBe('27 авг., 00:05');
   expect(all('.trip-ticket b')).toEqual(['Панаир', 'Дестинация']);
 
-  neighbours.OstrelPassengerLocale = {language: 'en'};
+  Object.assign(scope, {OstrelPassengerLocale: {language: 'en'}});
   renderSchedBanner();
-  delete neighbours.OstrelPassengerLocale;
+  delete scope.OstrelPassengerLocale;
   expect(all('.trip-ticket time')[1]).toBe('28 Aug, 09:40');
 });
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
 import type {Estimate} from '../../../shared/records.ts';
-import {neighbours} from '../neighbours.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {buttonLabel, MALL, ON_ROAD, openBooking, PICKUP, press, quoteOf} from './booking.fixture.ts';
@@ -132,7 +132,7 @@ test('the route waits for the screen to stand still, and only the present one is
     for (const work of later.splice(0)) work();
   };
   const opened = await waiting();
-  neighbours.PassengerJourneyMotion = {afterHop: work => void later.push(work)};
+  page.PassengerJourneyMotion = {afterHop: work => void later.push(work)};
   const setRoute = vi.mocked(shell.passengerMap?.setRoute ?? vi.fn());
   setRoute.mockClear();
   const drawn = () => setRoute.mock.calls.filter(([route]) => route.length > 0).length;

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
 import * as account from '../account/account.ts';
 import * as search from '../booking/search.ts';
-import {neighbours} from '../neighbours.ts';
 import * as status from '../ride/ride-status.ts';
 import {fakeMap, openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
@@ -275,7 +275,7 @@ test('home takes a draft’s loose ends away, unless it was left while its page 
     const sliding = new Promise<void>(resolve => {
       land = resolve;
     });
-    neighbours.PassengerJourneyMotion = {swapPending: () => sliding};
+    scope.PassengerJourneyMotion = {swapPending: () => sliding};
     const going = goHome();
     if (left) page.show('s-history');
     land();
@@ -291,7 +291,7 @@ test('home waits for the map under the receipt, but not if the passenger has gon
       draw = resolve;
     });
   shell.passengerMap = fakeMap({whenRendered: drawn});
-  neighbours.PassengerJourneyMotion = {pushAllowed: () => true};
+  scope.PassengerJourneyMotion = {pushAllowed: () => true};
   const root = document.getElementById('mobility-map-root') as HTMLElement;
 
   for (const [elsewhere, landing] of [

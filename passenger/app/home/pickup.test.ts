@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import * as search from '../booking/search.ts';
-import {neighbours} from '../neighbours.ts';
 import * as pin from '../pin/pin.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
@@ -306,14 +306,14 @@ test('an automatic pickup is found anew after a minute away, a chosen one is not
 });
 
 test.each<[string, () => unknown]>([
-  ['inside the iOS shell', () => Object.assign(neighbours, {OstrelIOSPassenger: {}})],
+  ['inside the iOS shell', () => Object.assign(scope, {OstrelIOSPassenger: {}})],
   ['during a ride', () => Object.assign(shell, {currentRide: {}})],
   ['with a pickup', () => Object.assign(booking, {pickup: chosen})],
   ['a second time', () => Object.assign(booking, {initialPickupRequested: true})],
 ])('%s nobody is located without asking', (_, happen) => {
   happen();
   requestInitialPickup();
-  delete neighbours.OstrelIOSPassenger;
+  delete scope.OstrelIOSPassenger;
   expect(booking.pickupLocationOperation).toBeNull();
 });
 

@@ -1,11 +1,11 @@
 import {PLOVDIV} from '../../../shared/lib/formats.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {BookingPoint, ReverseAnswer} from '../../../shared/records.ts';
 import type {MobilitySceneProxy} from '../../active/types.ts';
 import {activeAddressField, advance, currentSearchGeneration} from '../booking/search.ts';
 import {pickupFieldText} from '../formats.ts';
 import {element, isVisible, toast, visibleScreen} from '../library.ts';
 import {mapFor, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../map-host.ts';
-import {neighbours} from '../neighbours.ts';
 import {openPin} from '../pin/pin.ts';
 import {
   booking,
@@ -40,7 +40,7 @@ export function requestInitialPickup(): void {
     !booking.pickupLocationOperation &&
     !shell.currentRide &&
     !document.hidden;
-  const possible = !neighbours.OstrelIOSPassenger && 'geolocation' in navigator && passengerSessionCurrent();
+  const possible = !page.OstrelIOSPassenger && 'geolocation' in navigator && passengerSessionCurrent();
   if (!wanted || !possible) return;
   booking.initialPickupRequested = true;
   void locatePassengerPickup(false, true);

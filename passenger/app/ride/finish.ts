@@ -1,8 +1,9 @@
 import {$$} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
 import {element, isVisible, toast} from '../library.ts';
-import {motion, neighbours} from '../neighbours.ts';
+import {motion} from '../neighbours.ts';
 import {COPY_FINISH_SUMMARY, passengerSessionCurrent, shell} from '../state.ts';
 import {isLive} from './ride-record.ts';
 import {renderRide, resetOrderState} from './ride-status.ts';
@@ -143,7 +144,7 @@ function addPhrase(tag: HTMLButtonElement): void {
   const phrase = tag.dataset['comment'];
   const field = comment();
   if (!phrase || field.readOnly || element('rate-tags').inert || sendButton().disabled) return;
-  const english = neighbours.OstrelPassengerEnglish?.[phrase];
+  const english = page.OstrelPassengerEnglish?.[phrase];
   if (field.value.includes(phrase) || (english && field.value.includes(english))) return;
 
   const longer = [field.value.trim(), passengerText(phrase)].filter(Boolean).join(' ');

@@ -1,10 +1,10 @@
 import {esc} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {AddressChangeAnswer, AddressChangeRequest, BookingPoint, Id, RideRecord} from '../../../shared/records.ts';
 import {openDest} from '../booking/search.ts';
 import {passengerMoneyRange, passengerQuoteCurrency, pickupFieldText} from '../formats.ts';
 import {goHome} from '../home/home.ts';
 import {element, messageOf, toast} from '../library.ts';
-import {neighbours} from '../neighbours.ts';
 import {closeModal, modal} from '../screens.ts';
 import {passengerSession, shell} from '../state.ts';
 import {destinationChangeable, isDriverBound} from './ride-record.ts';
@@ -119,7 +119,7 @@ export function openDestinationEdit(): void {
     toast('Промяната на дестинацията не е достъпна за този курс.');
     return;
   }
-  neighbours.closeActiveDetails?.();
+  page.closeActiveDetails?.();
   shell.destinationEditRide = shell.currentRide;
   openDestinationEditSheet();
 }

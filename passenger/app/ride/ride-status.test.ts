@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
-import {neighbours} from '../neighbours.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {openRide, ride, visible} from './ride.fixture.ts';
@@ -96,7 +96,7 @@ test.each<[RideRecord['status'], string]>([
   for (const screenLoaded of [true, false]) {
     page = openRide();
     if (!screenLoaded) {
-      for (const name of Object.keys(page.screen)) Reflect.deleteProperty(neighbours, name);
+      for (const name of Object.keys(page.screen)) Reflect.deleteProperty(scope, name);
     }
     renderRide(ride());
     renderRide(ride({status}));
@@ -144,7 +144,7 @@ test('a second record of the finished ride brings the sum and leaves the rating 
 test('a finished ride holds its screen as long as the motion asks, and is torn down once', () => {
   const completion = vi.fn(() => true);
   renderRide(ride({status: 'in_progress'}));
-  neighbours.PassengerJourneyMotion = {completion};
+  scope.PassengerJourneyMotion = {completion};
   renderRide(ride({status: 'completed'}));
   expect(visible()).toBe('s-rate');
   expect(page.screen.retireActiveRideMap).not.toHaveBeenCalled();

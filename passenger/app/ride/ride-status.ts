@@ -1,3 +1,4 @@
+import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
 import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
 import {invalidatePassengerQuote} from '../booking/quote.ts';
@@ -6,7 +7,7 @@ import {goHome} from '../home/home.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
 import {element, isVisible, show, toast} from '../library.ts';
 import {clearLayers, mapFor, paintPassengerGps, stopPassengerGpsWatch} from '../map-host.ts';
-import {motion, neighbours} from '../neighbours.ts';
+import {motion} from '../neighbours.ts';
 import {invalidatePin} from '../pin/pin.ts';
 import {closeModal} from '../screens.ts';
 import {booking, passengerSession, shell} from '../state.ts';
@@ -48,16 +49,16 @@ export function renderRide(ride: RideRecord): void {
   if (isFinished(ride)) {
     shell.endedRides.add(ride.id);
     closeModal({instant: true});
-    neighbours.closeActiveDetails?.({animate: false});
+    page.closeActiveDetails?.({animate: false});
   }
-  if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) neighbours.suspendActiveRideView?.();
+  if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) page.suspendActiveRideView?.();
 
   closePlannedSheet(ride.id);
   shell.scheduledRides.delete(ride.id);
   if (!before) setPassengerChatUnread(false);
   shell.currentRide = ride;
   if (isLive(ride)) shell.ws?.subscribeRide(ride.id);
-  neighbours.OstrelRideUpdates?.syncNative();
+  page.OstrelRideUpdates?.syncNative();
   paintWalkingDirections(ride);
   syncActiveCancelConfirm(ride);
   if (shell.destinationEditRide) finishDestinationEdit();
@@ -98,7 +99,7 @@ export function renderRide(ride: RideRecord): void {
 function keepPlanned(ride: RideRecord): void {
   if (shell.currentRide?.id === ride.id) {
     shell.currentRide = null; // the service put it off
-    neighbours.OstrelRideUpdates?.syncNative();
+    page.OstrelRideUpdates?.syncNative();
   }
   const known = shell.scheduledRides.has(ride.id);
   shell.scheduledRides.set(ride.id, ride);
@@ -110,7 +111,7 @@ function keepPlanned(ride: RideRecord): void {
 /** The final sum can come after the end. */
 function repeatCompleted(ride: RideRecord): void {
   shell.currentRide = ride;
-  neighbours.OstrelRideUpdates?.syncNative();
+  page.OstrelRideUpdates?.syncNative();
   if (shell.ratingRide?.id === ride.id) {
     shell.ratingRide = ride;
     renderRatingSummary(ride);
@@ -121,12 +122,12 @@ function repeatCompleted(ride: RideRecord): void {
 function holdForCompletion(): void {
   const completion = motion()?.completion;
   if (shell.activeRideHold || !completion) return;
-  const scene = neighbours.activeScene;
+  const scene = page.activeScene;
   shell.activeRideHold =
     completion({
       onEnd: finishActiveRide,
       recap: scene?.recap ? options => scene.recap(options) : undefined,
-      freeze: neighbours.freezeActiveRideMap,
+      freeze: page.freezeActiveRideMap,
     }) === true;
 }
 
@@ -135,10 +136,10 @@ function raiseRidePanel(from: number | null): void {
   const panel = document.querySelector<HTMLElement>('#s-active .active-arrival');
   const found = motion()?.found;
   if (panel && found) {
-    found(panel, {from, restingTop: () => neighbours.activeBottomSheet?.restingTop() ?? null});
+    found(panel, {from, restingTop: () => page.activeBottomSheet?.restingTop() ?? null});
     return;
   }
-  if (panel) neighbours.animateActivePanel?.(panel, 'assignment');
+  if (panel) page.animateActivePanel?.(panel, 'assignment');
   motion()?.aura?.('accepted');
 }
 
@@ -148,20 +149,20 @@ const endingOf = ({status, times}: RideRecord) =>
 
 function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): void {
   const button = document.getElementById('ios-pickup-directions');
-  if (!button || !neighbours.OstrelIOSPassenger) return;
+  if (!button || !page.OstrelIOSPassenger) return;
   const session = passengerSession();
   const useful = status === 'assigned' || status === 'waiting';
   button.hidden = !useful || !Number.isFinite(lat) || !Number.isFinite(lng);
   button.onclick = () => {
-    if (shell.currentRide?.id === id && session()) neighbours.OstrelIOSPassenger?.walkToPickup?.(lat, lng);
+    if (shell.currentRide?.id === id && session()) page.OstrelIOSPassenger?.walkToPickup?.(lat, lng);
   };
 }
 
 export function renderActive(ride: RideRecord): void {
   // a live ride that comes during a completion hold ends it, before anything of the new ride is drawn
   if (!isVisible('s-active') || shell.activeRideHold) show('s-active');
-  if (neighbours.renderActiveRideView) {
-    neighbours.renderActiveRideView(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
+  if (page.renderActiveRideView) {
+    page.renderActiveRideView(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
   } else {
     paintPlainRide(ride);
   }
@@ -189,7 +190,7 @@ export async function refreshCurrentRide(): Promise<RideRecord | null> {
     renderRide(ride);
     return ride;
   } catch {
-    if (current()) neighbours.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
+    if (current()) page.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
     return null;
   }
 }
@@ -198,8 +199,8 @@ export async function refreshCurrentRide(): Promise<RideRecord | null> {
 export function finishActiveRide(): boolean {
   if (!shell.activeRideHold) return false;
   shell.activeRideHold = false;
-  neighbours.suspendActiveRideView?.();
-  neighbours.retireActiveRideMap?.();
+  page.suspendActiveRideView?.();
+  page.retireActiveRideMap?.();
   return true;
 }
 
@@ -207,14 +208,14 @@ export function clearFinishedPassengerMap(): void {
   shell.passengerGpsLayer?.clear();
   stopPassengerGpsWatch();
   shell.pickupGpsFix = null;
-  if (!shell.activeRideHold) neighbours.retireActiveRideMap?.();
+  if (!shell.activeRideHold) page.retireActiveRideMap?.();
   if (shell.passengerMap) clearLayers(mapFor('map-search', shell.passengerMapIsBootPreview));
 }
 
 /** Whose car it is, and whether the fix is fresh, is for the ride's map to say. */
 export function onDriverPosition(position: DriverPosition): void {
   const {currentRide: ride} = shell;
-  if (ride?.id === position.ride_id && isDriverBound(ride)) neighbours.activeRidePosition?.(position);
+  if (ride?.id === position.ride_id && isDriverBound(ride)) page.activeRidePosition?.(position);
 }
 
 /** Forgets the booking and the ride; the payment method and the saved places stay. */
@@ -254,5 +255,5 @@ function forgetCurrentRide(id: Id | undefined): void {
   if (id === undefined) return;
   shell.ws?.unsubscribeRide(id);
   shell.currentRide = null;
-  neighbours.OstrelRideUpdates?.syncNative();
+  page.OstrelRideUpdates?.syncNative();
 }

@@ -1,6 +1,6 @@
 import {vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
-import {neighbours} from '../neighbours.ts';
 import {fakeMap, openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
 
@@ -26,7 +26,7 @@ export function rideScreen() {
     activeRidePosition: vi.fn(),
     activeStatus: vi.fn(),
   };
-  Object.assign(neighbours, screen);
+  Object.assign(page, screen);
   return screen;
 }
 

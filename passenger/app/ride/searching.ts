@@ -1,4 +1,5 @@
 import {$, icon} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {Instant, RideRecord} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
@@ -6,7 +7,7 @@ import {passengerText} from '../formats.ts';
 import {bookingPlace, homeFocus} from '../home/home.ts';
 import {isVisible, show} from '../library.ts';
 import {clearLayers, mapFor, paintPassengerGps} from '../map-host.ts';
-import {motion, neighbours} from '../neighbours.ts';
+import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
 
 /* The screen on which the passenger waits for a driver. */
@@ -22,7 +23,7 @@ export function showSearching(ride: RideRecord, before: RideRecord | null): void
   renderSearchingStatus(ride);
   motion()?.phase?.('searching');
   motion()?.aura?.('searching');
-  neighbours.OstrelRideUpdates?.setRide(ride);
+  page.OstrelRideUpdates?.setRide(ride);
   write('searching-pickup', bookingPlace(ride.pickup, 'Място на вземане'));
   write('searching-dropoff', bookingPlace(ride.dropoff, 'Дестинация'));
 

@@ -1,9 +1,9 @@
 import {$} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
 import type {DirectSignInAnswer, SessionGrant} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
 import {boot} from '../boot.ts';
 import {isVisible, messageOf, toast} from '../library.ts';
-import {neighbours} from '../neighbours.ts';
 import {bindPassengerSession, shell} from '../state.ts';
 import {createPassengerOtpDelivery, type OtpAnswer, type OtpSnapshot} from './sms-delivery.ts';
 
@@ -267,7 +267,7 @@ export function bindSmsSignIn(): void {
   document.addEventListener('visibilitychange', delivery.refresh);
   window.addEventListener('pagehide', cancelPassengerOtp);
 
-  if (!neighbours.PassengerIdentity) standIn();
+  if (!page.PassengerIdentity) standIn();
 }
 
 /** Brings the form's older parts out, and takes away what only the identity script can do. */

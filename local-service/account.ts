@@ -4,13 +4,23 @@ import type {Account, Card, LanguagePreference, SavedPlace} from '../shared/reco
 import {Fields, pointFrom} from './fields.ts';
 import {type Accounts, emailAddress, type PassengerAccount, personName, userRecord} from './identity/accounts.ts';
 import type {Sessions} from './identity/sessions.ts';
+import type {PushDevices} from './notifications.ts';
 import {Refusal} from './refusal.ts';
 
-export function registerAccount(server: FastifyInstance, accounts: Accounts, sessions: Sessions): void {
+export function registerAccount(
+  server: FastifyInstance,
+  accounts: Accounts,
+  sessions: Sessions,
+  devices: PushDevices,
+): void {
   server.post('/api/auth/refresh', async request => sessions.renew(new Fields(request.body).text('refresh_token')));
 
   server.post('/api/auth/logout', async request => {
-    sessions.end(new Fields(request.body).text('refresh_token'), sessions.require(request).id);
+    const account = sessions.require(request);
+    const body = new Fields(request.body);
+    const endpoint = body.text('push_endpoint', 2000);
+    if (devices.get(endpoint) === account.id) devices.delete(endpoint);
+    sessions.end(body.text('refresh_token'), account.id);
     return {ok: true};
   });
 

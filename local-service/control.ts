@@ -1,5 +1,14 @@
 import type {FastifyInstance} from 'fastify';
-import type {AppRole, LiveEvent, RideRecord, RideStatus, SessionGrant} from '../shared/records.ts';
+import type {
+  AppRole,
+  CaptureStatus,
+  LatLng,
+  LiveEvent,
+  RideRecord,
+  RideStatus,
+  SessionGrant,
+  TicketStatus,
+} from '../shared/records.ts';
 import type {City} from './city/city.ts';
 import type {RideClock} from './clock.ts';
 import {PASSENGERS} from './demonstration.ts';
@@ -9,7 +18,8 @@ import type {Codes} from './identity/codes.ts';
 import type {Sessions} from './identity/sessions.ts';
 import type {LiveEvents} from './live-events.ts';
 import {Refusal} from './refusal.ts';
-import type {RideDesk} from './rides/desk.ts';
+import {isLive, type RideDesk} from './rides/desk.ts';
+import type {Support} from './support.ts';
 
 export interface ControlParts {
   accounts: Accounts;
@@ -20,6 +30,7 @@ export interface ControlParts {
   faults: Faults;
   live: LiveEvents;
   sessions: Sessions;
+  support: Support;
   /** What the release check answers instead of the built version. */
   release: {version: string | null};
   handshakes: {hang: boolean};
@@ -37,7 +48,7 @@ export interface RideWish {
 
 /** What a test may do to the service from behind. Every operation takes one plain value, so it works over HTTP too. */
 export function createControl(parts: ControlParts) {
-  const {accounts, city, clock, codes, desk, faults, live, sessions, release, handshakes} = parts;
+  const {accounts, city, clock, codes, desk, faults, live, sessions, support, release, handshakes} = parts;
   const usualSpeed = clock.speed;
   const passenger = (phone: string) => {
     const account = accounts.find('phone', phone);
@@ -94,6 +105,33 @@ export function createControl(parts: ControlParts) {
     /** Says something in the driver's name. */
     say({id, body}: {id: string; body: string}): void {
       desk.say(ride(id), 'driver', body);
+    },
+
+    /** Sends the ride somewhere else, as a dispatcher would. */
+    changeDestination({id, lat, lng}: {id: string} & LatLng): RideRecord {
+      const found = ride(id);
+      desk.changeDestination(found, address(lat, lng), found.record.address_version ?? 0, 'dispatcher');
+      return found.record;
+    },
+
+    /** Records what became of the payment of a finished ride. */
+    payment({id, status}: {id: string; status: CaptureStatus}): void {
+      desk.pay(ride(id), status);
+    },
+
+    /** The support team's answer to a ticket. */
+    answerTicket({id, message, status}: {id: string; message: string; status: TicketStatus}): void {
+      const ticket = support.byId(id);
+      if (!ticket) throw new Refusal(404, `There is no ticket ${id}.`);
+      support.answer(ticket, message, status);
+    },
+
+    /** Carries a deletion out: nobody can sign in or go on with this account. */
+    deleteAccount({phone}: {phone: string}): void {
+      const account = passenger(phone);
+      for (const {record} of desk.of(account)) if (isLive(record)) desk.cancel(ride(record.id));
+      accounts.remove(account);
+      sessions.endAll(account.id);
     },
 
     fault(fault: Fault): void {

@@ -27,10 +27,9 @@ export class LiveEvents {
       socket.on('close', () => this.#listeners.delete(socket));
       socket.on('error', () => socket.terminate());
       socket.on('message', data => {
-        const message = parsed(String(data));
-        const rideId = message.text('ride_id');
-        if (message.text('type') === 'unsubscribe_ride') listener.rides.delete(rideId);
-        if (message.text('type') === 'subscribe_ride' && owns(session.accountId, rideId)) listener.rides.add(rideId);
+        const {type, rideId} = read(String(data));
+        if (type === 'unsubscribe_ride') listener.rides.delete(rideId);
+        if (type === 'subscribe_ride' && owns(session.accountId, rideId)) listener.rides.add(rideId);
       });
     });
   }
@@ -69,10 +68,12 @@ export class LiveEvents {
   }
 }
 
-function parsed(text: string): Fields {
+/** Nothing that a client sends may throw here: nobody would catch it, and the service would end. */
+function read(text: string): {type: string; rideId: string} {
   try {
-    return new Fields(JSON.parse(text));
+    const message = new Fields(JSON.parse(text));
+    return {type: message.text('type'), rideId: message.text('ride_id')};
   } catch {
-    return new Fields(null);
+    return {type: '', rideId: ''};
   }
 }

@@ -22,7 +22,7 @@ import {registerLegal} from './identity/legal.ts';
 import {Sessions} from './identity/sessions.ts';
 import {registerSignIn, SignInFlows} from './identity/sign-in.ts';
 import {LiveEvents} from './live-events.ts';
-import {registerNotifications} from './notifications.ts';
+import {type PushDevices, registerNotifications} from './notifications.ts';
 import {Refusal} from './refusal.ts';
 import {RideDesk} from './rides/desk.ts';
 import {Fleet} from './rides/fleet.ts';
@@ -84,9 +84,22 @@ export async function startService({
   const desk = new RideDesk({accounts, city, clock, fleet, live});
   const support = new Support(live, clock);
   const faults = new Faults();
+  const devices: PushDevices = new Map();
   const release: {version: string | null} = {version: null};
   const handshakes = {hang: false};
-  const control = createControl({accounts, city, clock, codes, desk, faults, live, sessions, release, handshakes});
+  const control = createControl({
+    accounts,
+    city,
+    clock,
+    codes,
+    desk,
+    faults,
+    live,
+    sessions,
+    support,
+    release,
+    handshakes,
+  });
   seedDemonstration({accounts, city, desk, fleet, support});
 
   answerInTheAgreedForm(server);
@@ -117,13 +130,13 @@ export async function startService({
   registerSignIn(server, signIn);
   registerBrowserConsent(server, signIn);
   registerLegal(server);
-  registerAccount(server, accounts, sessions);
+  registerAccount(server, accounts, sessions, devices);
   registerEmployer(server, sessions);
   registerStaff(server, accounts, sessions);
   registerTown(server, sessions, city, maps ? address => maps.file(address) : city.mapFile);
   registerRides(server, sessions, desk, fleet);
   support.register(server, sessions, desk);
-  registerNotifications(server, sessions, desk);
+  registerNotifications(server, sessions, desk, devices);
   live.register(server, sessions, (accountId, rideId) => desk.byId(rideId)?.owner.id === accountId);
   if (controlled) registerControl(server, control);
   await serveClient(server, client);

@@ -4,15 +4,23 @@ import type {PushKey, RideUpdateLease} from '../shared/records.ts';
 import {Fields} from './fields.ts';
 import {type Sessions, token} from './identity/sessions.ts';
 import {Refusal} from './refusal.ts';
-import type {RideDesk} from './rides/desk.ts';
+import {isLive, type RideDesk} from './rides/desk.ts';
 
 const LEASE_LIFE = 30 * 60_000; // ms
+
+/** The account that gets a browser's pushes, by the browser's push address. Signing out sets it free. */
+export type PushDevices = Map<string, string>;
 
 /**
  * Enrolment for ride notifications. Nothing is ever pushed from here: a push needs the browser maker's own
  * service, and this one stays on the machine.
  */
-export function registerNotifications(server: FastifyInstance, sessions: Sessions, desk: RideDesk): void {
+export function registerNotifications(
+  server: FastifyInstance,
+  sessions: Sessions,
+  desk: RideDesk,
+  devices: PushDevices,
+): void {
   const key = createECDH('prime256v1').generateKeys().toString('base64url');
   const leases = new Map<string, string>();
 
@@ -22,9 +30,13 @@ export function registerNotifications(server: FastifyInstance, sessions: Session
   });
 
   server.post('/api/notifications/push/subscribe', async request => {
-    sessions.require(request);
-    const subscription = new Fields(new Fields(request.body).raw('subscription'));
-    if (!subscription.text('endpoint', 2000)) throw new Refusal(422, 'Абонаментът не е валиден.');
+    const account = sessions.require(request);
+    const endpoint = new Fields(new Fields(request.body).raw('subscription')).text('endpoint', 2000);
+    if (!endpoint) throw new Refusal(422, 'Абонаментът не е валиден.');
+    if ((devices.get(endpoint) ?? account.id) !== account.id) {
+      throw new Refusal(409, 'Това устройство е свързано с друг акаунт.');
+    }
+    devices.set(endpoint, account.id);
     return {ok: true};
   });
 
@@ -35,6 +47,7 @@ export function registerNotifications(server: FastifyInstance, sessions: Session
       throw new Refusal(403, 'Известията не са разрешени.');
     }
     const {record} = desk.find(account, body.text('ride_id'));
+    if (!isLive(record)) throw new Refusal(403, 'Курсът вече е приключил.');
     const lease_id = `l_${randomUUID()}`;
     leases.set(lease_id, account.id);
     return {

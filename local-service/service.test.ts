@@ -256,6 +256,72 @@ test('nobody reads, follows or changes the ride of another passenger', async () 
   expect(events).toEqual([]);
 });
 
+test('no message on a socket ends the service', async () => {
+  const {access_token} = service.control.signIn({});
+  const ride = service.control.order({status: 'assigned', hold: true});
+  const {events, socket} = await follow(access_token);
+  const long = 'r'.repeat(5000);
+  for (const message of ['', 'null', '[]', '{"type":7}', JSON.stringify({type: 'subscribe_ride', ride_id: long})]) {
+    socket.send(message);
+  }
+  socket.send(JSON.stringify({type: 'subscribe_ride', ride_id: ride.id}));
+  await expect.poll(() => events.length, {timeout: 5000}).toBeGreaterThan(0); // fixes of the car
+  socket.close();
+});
+
+test('a shared link shows the ride until it is revoked, and another sharing makes a new one', async () => {
+  const {access_token} = service.control.signIn({});
+  const {id} = service.control.order({status: 'assigned', hold: true});
+  const share = async () => (await call<{url: string}>('POST', `/api/rides/${id}/share`, {}, access_token)).body.url;
+  const opened = async (url: string) => (await fetch(service.address + url)).status;
+  const first = await share();
+  expect([await opened(first), await share()]).toEqual([200, first]);
+  await call('DELETE', `/api/rides/${id}/share`, undefined, access_token);
+  const second = await share();
+  expect([await opened(first), await opened(second)]).toEqual([404, 200]);
+});
+
+test('what is sent again after a lost answer is stored once', async () => {
+  const {access_token} = service.control.signIn({});
+  const {id} = service.control.order({status: 'completed'});
+  const post = <T>(path: string, body: unknown) => call<T>('POST', path, body, access_token);
+
+  const tickets = '/api/support/tickets';
+  const report = {ride_id: id, message: 'Забравих си шапката.', client_request_id: 'one'};
+  const opened = await post<{ticket: {id: string}}>(tickets, report);
+  expect((await post(tickets, report)).body).toEqual(opened.body);
+  const reply = {message: 'Синя е.', visibility: 'public', client_message_id: 'two'};
+  const replies = `${tickets}/${opened.body.ticket.id}/messages`;
+  expect((await post(replies, reply)).body).toEqual((await post(replies, reply)).body);
+
+  expect((await post(`/api/rides/${id}/rate`, {score: 4, tags: [], comment: ''})).status).toBe(200);
+  expect((await post(`/api/rides/${id}/rate`, {score: 1, tags: [], comment: ''})).status).toBe(409);
+  const rated = await call<RideRecord>('GET', `/api/rides/${id}`, undefined, access_token);
+  expect(rated.body.passenger_rating?.score).toBe(4);
+});
+
+test('a browser gets the notifications of one account, until that one signs out', async () => {
+  const [maria, kalin] = [service.control.signIn({}), service.control.signIn({phone: PASSENGERS.corporate})];
+  const endpoint = 'https://push.example/one';
+  const enrol = async ({access_token}: SessionGrant) =>
+    (await call('POST', '/api/notifications/push/subscribe', {subscription: {endpoint}}, access_token)).status;
+  expect([await enrol(maria), await enrol(kalin)]).toEqual([200, 409]);
+  const {refresh_token, access_token} = maria;
+  await call('POST', '/api/auth/logout', {refresh_token, push_endpoint: endpoint}, access_token);
+  expect(await enrol(kalin)).toBe(200);
+});
+
+test('a deleted account is signed out everywhere and can register again', async () => {
+  const {access_token, refresh_token} = service.control.signIn({});
+  const {closed} = await follow(access_token);
+  service.control.order({status: 'assigned'});
+  service.control.deleteAccount({phone: PASSENGERS.private});
+  expect(await closed).toBe(4001);
+  expect((await call('GET', '/api/me', undefined, access_token)).status).toBe(401);
+  expect((await call('POST', '/api/auth/refresh', {refresh_token})).status).toBe(401);
+  expect((await identity('/start', {phone: PASSENGERS.private})).body.step).toBe('registration');
+});
+
 test('each kind of trouble reaches the client as it would in life, and ends with the reset', async () => {
   const health = () =>
     fetch(`${service.address}/api/health`).then(async answer => [answer.status, await answer.text()]);

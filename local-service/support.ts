@@ -10,6 +10,9 @@ import {Refusal} from './refusal.ts';
 import type {RideDesk} from './rides/desk.ts';
 
 const REPLY_AFTER = 6; // s of ride time
+const RECEIVED = 'Получихме сигнала ти. Преглеждаме го и ще ти отговорим тук.';
+const DELETION_RECEIVED =
+  'Получихме заявката ти за изтриване на акаунта. Ще ти пишем тук, когато я обработим; дотогава можеш да я оттеглиш.';
 
 interface Ticket {
   id: string;
@@ -50,6 +53,10 @@ export class Support {
     return ticket;
   }
 
+  byId(id: string): Ticket | undefined {
+    return this.#tickets.find(ticket => ticket.id === id);
+  }
+
   answer(ticket: Ticket, message: string, status: TicketStatus): void {
     ticket.status = status;
     this.#write(ticket, 'support', message);
@@ -83,17 +90,17 @@ export class Support {
     server.post(base, async request => {
       const owner = sessions.require(request);
       const body = new Fields(request.body);
-      const key = `${owner.id} ${body.text('client_request_id')}`;
-      const known = this.#stored.get(key);
+      const requestId = body.text('client_request_id');
+      const key = `${owner.id} ${requestId}`;
+      const known = requestId && this.#stored.get(key);
       if (known) return {ticket: {id: known}};
       const message = body.text('message', 2000);
       if (message.length < 5) throw new Refusal(422, 'Опиши случая с между 5 и 2000 символа.');
       const rideId = body.text('ride_id');
       const ticket = this.open(owner, message, rideId ? desk.find(owner, rideId).record : null);
       this.#stored.set(key, ticket.id);
-      this.#later(() =>
-        this.answer(ticket, 'Получихме сигнала ти. Преглеждаме го и ще ти отговорим тук.', 'in_review'),
-      );
+      const confirmation = /изтриване на .*акаунт/.test(message) ? DELETION_RECEIVED : RECEIVED;
+      this.#later(() => this.answer(ticket, confirmation, 'in_review'));
       return {ticket: {id: ticket.id}};
     });
 
@@ -116,8 +123,9 @@ export class Support {
       const owner = sessions.require(request);
       const ticket = find(owner, new Fields(request.params).text('id'));
       const body = new Fields(request.body);
-      const key = `${owner.id} ${ticket.id} ${body.text('client_message_id')}`;
-      const known = this.#stored.get(key);
+      const messageId = body.text('client_message_id');
+      const key = `${owner.id} ${ticket.id} ${messageId}`;
+      const known = messageId && this.#stored.get(key);
       if (known) return {message_id: known};
       if (ticket.status === 'resolved') throw new Refusal(409, 'Разговорът е приключен.');
       const message = body.text('message', 4000);

@@ -67,6 +67,10 @@ export class Accounts {
     return this.#accounts.get(id);
   }
 
+  remove(account: PassengerAccount): void {
+    this.#accounts.delete(account.id);
+  }
+
   find(
     member: 'phone' | 'email' | 'login_name' | 'linked_identity',
     value: string | null | undefined,

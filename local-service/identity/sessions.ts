@@ -52,6 +52,12 @@ export class Sessions {
     this.#onEnd(session);
   }
 
+  /** Signs the account out everywhere. */
+  endAll(accountId: string): void {
+    for (const [refreshToken, session] of this.#refresh)
+      if (session.accountId === accountId) this.end(refreshToken, accountId);
+  }
+
   find(accessToken: string): Session | null {
     const held = this.#access.get(accessToken);
     if (!held) return null;

@@ -2,6 +2,7 @@ import {randomInt, randomUUID} from 'node:crypto';
 import type {
   AddressChangeAnswer,
   BookingPoint,
+  CaptureStatus,
   ChatMessage,
   Estimate,
   LatLng,
@@ -46,11 +47,13 @@ export interface Ride {
   held: boolean;
   lastFix: number;
   messages: ChatMessage[];
-  share: string | null;
+  share: {key: string; expiresAt: number} | null;
   riderLocation: (LatLng & {accuracy: number; observed_at: string}) | null;
   voucher: string | null;
   /** Most that the ride may cost, in cents. */
   reserved: number;
+  /** What is recorded about the payment of a finished ride. */
+  payment: CaptureStatus;
 }
 
 export interface Quote {
@@ -78,6 +81,7 @@ interface DeskOptions {
 }
 
 const LIVE: RideStatus[] = ['searching', 'assigned', 'waiting', 'in_progress'];
+export const isLive = ({status}: RideRecord) => LIVE.includes(status);
 const DRIVER_BOUND: RideStatus[] = ['assigned', 'waiting', 'in_progress'];
 const now = () => new Date().toISOString();
 
@@ -107,8 +111,8 @@ export class RideDesk {
     return this.#rides.get(id);
   }
 
-  byShare(share: string): Ride | undefined {
-    return [...this.#rides.values()].find(ride => ride.share === share);
+  byShare(key: string): Ride | undefined {
+    return [...this.#rides.values()].find(({share}) => share?.key === key && share.expiresAt > Date.now());
   }
 
   /** Newest first. */
@@ -238,6 +242,7 @@ export class RideDesk {
       riderLocation: null,
       voucher: null,
       reserved: 0,
+      payment: details.payment_method === 'corporate' ? 'captured' : 'unrecorded',
     };
     this.#rides.set(record.id, ride);
     return ride;
@@ -462,23 +467,32 @@ export class RideDesk {
     if (record.status !== 'completed') throw new Refusal(409, 'Разписката е готова след края на курса.');
     const paid = record.price?.final ?? null;
     const corporate = record.payment_method === 'corporate';
+    const captured = ride.payment === 'captured' ? paid : 0;
     return {
       ride_number: record.ride_number,
       times: {completed_at: record.times.completed_at ?? null},
       currency: record.currency ?? 'EUR',
       net_charged: paid,
-      capture_status: corporate ? 'captured' : 'unrecorded',
+      capture_status: ride.payment,
       pickup: {address: record.pickup.address},
       dropoff: {address: record.dropoff.address},
       gross_meter_fare: paid,
       discount_amount: 0,
-      captured_fare_total: corporate ? paid : 0,
+      captured_fare_total: captured,
       captured_tip_total: 0,
       driver: record.driver ?? null,
       notice: corporate
         ? 'Сумата е отчетена по служебната сметка.'
         : 'Плащането в брой или на терминала в автомобила се удостоверява с касовия бон от шофьора.',
     };
+  }
+
+  /** Records what became of the payment, and tells the passenger. */
+  pay(ride: Ride, payment: CaptureStatus): void {
+    ride.payment = payment;
+    const number = `Курс №${ride.record.ride_number}`;
+    if (payment === 'failed') this.#notify(ride, 'payment_failed', 'Плащането не успя', number);
+    else this.#notify(ride, `payment_${payment}`, 'Плащането е обновено', number);
   }
 
   /** Every change of a record goes through here, so that its version rises and followers hear of it. */

@@ -78,7 +78,8 @@ export function registerRides(server: FastifyInstance, sessions: Sessions, desk:
 
   server.post('/api/rides/:id/cancel', async (request): Promise<RideRecord> => {
     const ride = rideOf(request);
-    desk.cancel(ride);
+    // Whoever heard no answer to the first request asks again.
+    if (ride.record.status !== 'cancelled') desk.cancel(ride);
     return ride.record;
   });
 
@@ -105,8 +106,8 @@ export function registerRides(server: FastifyInstance, sessions: Sessions, desk:
   server.post('/api/rides/:id/share', async (request): Promise<RideShare> => {
     const ride = rideOf(request);
     if (!ride.taxi) throw new Refusal(409, 'Курсът вече не може да се споделя.');
-    ride.share ??= token();
-    return {url: `/share/${ride.share}`, expires_at: new Date(Date.now() + SHARE_LIFE).toISOString()};
+    ride.share = {key: ride.share?.key ?? token(), expiresAt: Date.now() + SHARE_LIFE};
+    return {url: `/share/${ride.share.key}`, expires_at: new Date(ride.share.expiresAt).toISOString()};
   });
 
   server.delete('/api/rides/:id/share', async request => {
@@ -143,6 +144,7 @@ export function registerRides(server: FastifyInstance, sessions: Sessions, desk:
     const score = body.number('score');
     if (ride.record.status !== 'completed') throw new Refusal(409, 'Оценката е възможна след края на курса.');
     if (!Number.isInteger(score) || score < 1 || score > 5) throw new Refusal(422, 'Избери от 1 до 5 звезди.');
+    if (ride.record.passenger_rating) throw new Refusal(409, 'Оценката вече е записана.');
     const tags = body.list('tags').filter(tag => typeof tag === 'string');
     desk.change(ride, {passenger_rating: {score, tags, comment: body.text('comment', 500)}});
     return {ok: true};

@@ -28,10 +28,25 @@ declare global {
     freezeActiveRideMap(): void;
     retireActiveRideMap(): void;
 
+    // what lies over the ride screen
+    OstrelBoarding: {
+      setRide(ride: RideRecord): void;
+      state(): {covered: boolean};
+      suspend(): void;
+      prefetch?(ride: RideRecord): void;
+    };
+    OstrelFindVehicle: {
+      setRide(ride: RideRecord, request: RideRequest): void;
+      position(position: DriverPosition): void;
+      close(): void;
+    };
+    PassengerDriverPortrait: {set(ride: RideRecord): void; clear(): void};
+
     // account, support, notifications
     OstrelRideUpdates: {
       configure(options: {api: ApiClient; session(): string | null; getNativeContext(): NativeRideContext}): void;
       setRide(ride: RideRecord | null): void;
+      setEta(seconds: number | null, fixTime: number | null, approximate: boolean): void;
       reset(): void;
       syncNative(): void;
       invalidateNative(): void;
@@ -49,6 +64,8 @@ declare global {
     };
 
     // native shells
+    /** Answers true when it accepts; the event `ostrel:native-dial` then tells whether the dialer opened. */
+    OstrelNativeDial: {openDialer?(phone: string, requestId: string): unknown};
     OstrelNativeWallet: {available(): unknown};
     OstrelIOSPassenger: {walkToPickup?(lat: number, lng: number): void};
   }
@@ -73,6 +90,9 @@ export interface JourneyMotion {
   foundFrom(): number | null;
   found(panel: HTMLElement, options: {from: number | null; restingTop(): number | null}): boolean;
   expectFound(): void;
+  /** Answers false, and leaves the work to the caller, when no panel is about to rise. */
+  deferRideScene(work: () => void): boolean;
+  foundReveal(options: {point: {x: number; y: number} | null}): boolean;
   arrivalPrepare(): number | null;
   completion(options: {
     onEnd(): void;
@@ -86,6 +106,9 @@ export interface JourneyMotion {
   firstRender(container: HTMLElement, rows?: HTMLElement[]): boolean;
   themeChange(update: () => void): boolean;
 }
+
+/** How the ride screen and what lies over it ask the server. */
+export type RideRequest = (path: string, options?: {method?: string; body?: unknown}) => Promise<unknown>;
 
 export interface Support {
   openList(): void;

@@ -1,8 +1,17 @@
-import {validPosition} from '../route/geometry.ts';
 import {smoothUnit} from '../smooth-unit.ts';
 import type {CameraFrame, LatLng} from '../types.ts';
 import {blendCameraFrames, cleanInsets, PASSENGER_PAIR_MINIMUM_DISTANCE} from './camera.ts';
-import {fitGroundBox, focalLength, metreScale, scaleZoom} from './ground-fit.ts';
+import {
+  fitTiltedBox,
+  focalLength,
+  groundOffset,
+  groundPoint,
+  isGroundPoint,
+  metreScale,
+  onGround,
+  type PitchLimit,
+  seenFrom,
+} from './ground-fit.ts';
 
 /** A driver's view of an offer and of the way to its pickup, until the car has driven off. */
 export const DRIVER_PICKUP_FRAME = Object.freeze({
@@ -15,9 +24,6 @@ export const DRIVER_PICKUP_FRAME = Object.freeze({
   releaseMs: 900,
   margin: Object.freeze({top: 84, bottom: 44, side: 40}), // px
 });
-
-const METRES_PER_DEGREE = 111_320;
-const RADIANS = Math.PI / 180;
 
 /** How much of the frame is left, 1 before the car drives off. */
 export function driverFrameShare(releasedAt: number | null | undefined, now: number): number {
@@ -41,22 +47,17 @@ export function driverPickupFrame({
   width?: number;
   height?: number;
   offer?: boolean;
-  /** The most that the map tilts at a zoom. */
-  pitchLimit?: ((zoom: number) => number) | null;
+  pitchLimit?: PitchLimit | null;
 }): CameraFrame | null {
-  if (!follow || !validPosition(pose) || !validPosition(target) || !(width > 0 && height > 0)) return null;
+  if (!follow || !isGroundPoint(pose) || !isGroundPoint(target) || !(width > 0 && height > 0)) return null;
   const {maxZoom, minZoom, followDistance, frameDistance, margin} = DRIVER_PICKUP_FRAME;
-  const eastMetres = METRES_PER_DEGREE * Math.cos(pose.lat * RADIANS);
-  const east = (target.lng - pose.lng) * eastMetres;
-  const north = (target.lat - pose.lat) * METRES_PER_DEGREE;
-  const distance = Math.hypot(east, north);
+  const offset = groundOffset(pose, target);
+  const distance = Math.hypot(offset.east, offset.north);
   const weight = offer ? 1 : smoothUnit((distance - followDistance) / (frameDistance - followDistance));
   if (distance < PASSENGER_PAIR_MINIMUM_DISTANCE || weight === 0) return null;
 
-  const bearing = (Number.isFinite(follow.bearing) ? follow.bearing : 0) * RADIANS;
-  const [sin, cos] = [Math.sin(bearing), Math.cos(bearing)];
-  const right = east * cos - north * sin;
-  const forward = east * sin + north * cos;
+  const bearing = Number.isFinite(follow.bearing) ? follow.bearing : 0;
+  const {right, forward} = seenFrom(bearing, offset);
   const box = {
     minRight: Math.min(0, right),
     maxRight: Math.max(0, right),
@@ -67,6 +68,7 @@ export function driverPickupFrame({
   const padding = cleanInsets(follow.padding);
   const halfHeight = (height - padding.top - padding.bottom) / 2;
   const view = {
+    pitch: Math.max(0, follow.pitch || 0),
     focal: focalLength(height),
     halfWidth: Math.max(8, (width - padding.left - padding.right) / 2 - margin.side),
     top: Math.max(8, halfHeight - margin.top),
@@ -74,24 +76,11 @@ export function driverPickupFrame({
     scaleCap: metreScale(Math.min(maxZoom, follow.zoom), pose.lat),
     scaleFloor: metreScale(minZoom, pose.lat),
   };
-
-  // A wide view is flatter, and a flatter one fits otherwise.
-  let pitch = Math.max(0, follow.pitch || 0);
-  let fit = fitGroundBox(box, {...view, pitch});
-  for (let fits = 1; pitchLimit; fits++) {
-    const limit = pitchLimit(scaleZoom(fit.scale, pose.lat));
-    if (pitch <= limit + 0.05) break;
-    pitch = Math.max(0, limit);
-    if (fits === 4) break;
-    fit = fitGroundBox(box, {...view, pitch});
-  }
-
-  const centreEast = fit.centreRight * cos + fit.centreForward * sin;
-  const centreNorth = fit.centreForward * cos - fit.centreRight * sin;
+  const {centreRight, centreForward, zoom, pitch} = fitTiltedBox(box, view, pose.lat, pitchLimit);
   const frame: CameraFrame = {
-    center: [pose.lng + centreEast / eastMetres, pose.lat + centreNorth / METRES_PER_DEGREE],
+    center: groundPoint(pose, onGround(bearing, {right: centreRight, forward: centreForward})),
     bearing: follow.bearing,
-    zoom: scaleZoom(fit.scale, pose.lat),
+    zoom,
     pitch,
     padding,
   };

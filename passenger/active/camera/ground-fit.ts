@@ -1,10 +1,12 @@
+import type {LatLng, LngLat} from '../types.ts';
 import {PASSENGER_FIELD_OF_VIEW} from './camera.ts';
 
 /*
- * Fits a piece of ground into the tilted view. The ground is measured in metres from the car, across the screen and
- * along the camera's bearing.
+ * Fits a piece of ground into the tilted view. The ground is measured in metres from the car, flat, across the screen
+ * and along the camera's bearing.
  */
 
+const METRES_PER_DEGREE = 111_320;
 const RADIANS = Math.PI / 180;
 const WORLD_METRES = 2 * Math.PI * 6371008.8;
 const NOTHING = 1e-6;
@@ -36,6 +38,49 @@ export interface GroundFit {
   /** Where the camera looks, metres from the car. */
   centreRight: number;
   centreForward: number;
+}
+
+/** Metres from one place to another. */
+export interface GroundOffset {
+  east: number;
+  north: number;
+}
+
+/** The same as the camera sees it. */
+export interface ViewOffset {
+  right: number;
+  forward: number;
+}
+
+/** A place that a camera can look at. */
+export function isGroundPoint<Place extends Partial<LatLng>>(place: Place | null | undefined): place is Place & LatLng {
+  const {lat = Number.NaN, lng = Number.NaN} = place ?? {};
+  return Math.abs(lat) <= 85 && Math.abs(lng) <= 180;
+}
+
+export function groundOffset(from: LatLng, to: LatLng): GroundOffset {
+  return {
+    east: (to.lng - from.lng) * METRES_PER_DEGREE * Math.cos(from.lat * RADIANS),
+    north: (to.lat - from.lat) * METRES_PER_DEGREE,
+  };
+}
+
+export function groundPoint(from: LatLng, {east, north}: GroundOffset): LngLat {
+  const eastMetres = METRES_PER_DEGREE * Math.cos(from.lat * RADIANS);
+  return [from.lng + east / eastMetres, from.lat + north / METRES_PER_DEGREE];
+}
+
+/** Compass direction, −180 to 180. */
+export const direction = ({east, north}: GroundOffset) => Math.atan2(east, north) / RADIANS;
+
+export function seenFrom(bearing: number, {east, north}: GroundOffset): ViewOffset {
+  const [sin, cos] = [Math.sin(bearing * RADIANS), Math.cos(bearing * RADIANS)];
+  return {right: east * cos - north * sin, forward: east * sin + north * cos};
+}
+
+export function onGround(bearing: number, {right, forward}: ViewOffset): GroundOffset {
+  const [sin, cos] = [Math.sin(bearing * RADIANS), Math.cos(bearing * RADIANS)];
+  return {east: right * cos + forward * sin, north: forward * cos - right * sin};
 }
 
 export const focalLength = (height: number) => height / (2 * Math.tan((PASSENGER_FIELD_OF_VIEW / 2) * RADIANS));
@@ -89,4 +134,27 @@ export function fitGroundBox(
     edge = (low + high) / 2;
   }
   return {scale, centreRight, centreForward: minForward - edge / scale};
+}
+
+/** The most that the map tilts at a zoom. */
+export type PitchLimit = (zoom: number) => number;
+
+/**
+ * Fits a box with the tilt that the map will really show: a wide view is flatter, and a flatter one fits otherwise.
+ */
+export function fitTiltedBox(
+  box: GroundBox,
+  view: GroundView,
+  latitude: number,
+  pitchLimit?: PitchLimit | null,
+): GroundFit & {zoom: number; pitch: number} {
+  let {pitch} = view;
+  for (let fits = 1; ; fits++) {
+    const fit = fitGroundBox(box, {...view, pitch});
+    const zoom = scaleZoom(fit.scale, latitude);
+    const limit = pitchLimit?.(zoom) ?? Number.POSITIVE_INFINITY;
+    if (pitch <= limit + 0.05) return {...fit, zoom, pitch};
+    pitch = Math.max(0, limit);
+    if (fits === 4) return {...fit, zoom, pitch};
+  }
 }

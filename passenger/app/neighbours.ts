@@ -9,8 +9,6 @@ import type {MobilitySceneProxy, RideSceneProxy} from '../active/types.ts';
  */
 declare global {
   interface PageNames {
-    PassengerJourneyMotion: Partial<JourneyMotion>;
-
     // the ride screen
     activeScene: RideSceneProxy | null;
     activeBottomSheet: {restingTop(state?: string): number | null};
@@ -69,42 +67,6 @@ declare global {
     OstrelNativeWallet: {available(): unknown};
     OstrelIOSPassenger: {walkToPickup?(lat: number, lng: number): void};
   }
-}
-
-export interface JourneyMotion {
-  afterHop(work: () => void): void;
-  afterSurfaces(work: () => void): void;
-  afterPush(work: () => void): void;
-  hopping(): boolean;
-  pushing(): boolean;
-  pushAllowed(from: string, to: string): boolean;
-  swapPending(): Promise<unknown> | null;
-  pendingScreen(): string | null;
-  cover(key: string, covered: boolean): void;
-  prepareDialog(dialog: HTMLDialogElement): unknown;
-  dialog(dialog: HTMLDialogElement): void;
-  closeDialog(dialog: HTMLDialogElement, options: {instant: boolean; after(): void}): boolean;
-  ms(token: string): number;
-  aura(mode: 'searching' | 'accepted' | 'off'): void;
-  phase(status: string | null): void;
-  foundFrom(): number | null;
-  found(panel: HTMLElement, options: {from: number | null; restingTop(): number | null}): boolean;
-  expectFound(): void;
-  /** Answers false, and leaves the work to the caller, when no panel is about to rise. */
-  deferRideScene(work: () => void): boolean;
-  foundReveal(options: {point: {x: number; y: number} | null}): boolean;
-  arrivalPrepare(): number | null;
-  completion(options: {
-    onEnd(): void;
-    recap?: ((options: object) => unknown) | undefined;
-    freeze?: (() => void) | undefined;
-  }): boolean;
-  holding(): boolean;
-  firstLight(root: HTMLElement): boolean;
-  reveal(element: HTMLElement): unknown;
-  stars(buttons: HTMLElement[], score: number): unknown;
-  firstRender(container: HTMLElement, rows?: HTMLElement[]): boolean;
-  themeChange(update: () => void): boolean;
 }
 
 /** How the ride screen and what lies over it ask the server. */

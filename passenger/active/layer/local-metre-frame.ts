@@ -11,8 +11,10 @@ export const BUILDING_MATERIAL_ORIGIN: Readonly<LngLat> = Object.freeze<LngLat>(
 /** The origin in normalised Web Mercator. */
 export const BUILDING_MATERIAL_WORLD: Readonly<LngLat> = Object.freeze(mercator(BUILDING_MATERIAL_ORIGIN));
 
+const EQUATOR_METRES = 40_075_016.686;
+
 /** Normalised Web Mercator units in a metre of the frame. */
-export const BUILDING_MATERIAL_UNITS = 1 / (40_075_016.686 * Math.cos((BUILDING_MATERIAL_ORIGIN[1] * Math.PI) / 180));
+export const BUILDING_MATERIAL_UNITS = 1 / (EQUATOR_METRES * Math.cos((BUILDING_MATERIAL_ORIGIN[1] * Math.PI) / 180));
 
 /** 0 to 1 over the world; y grows towards the south. */
 function mercator([lng, lat]: Readonly<LngLat>): [x: number, y: number] {
@@ -32,4 +34,10 @@ export function fromLocalMetres([x, y]: readonly [x: number, y: number]): LngLat
   const worldX = BUILDING_MATERIAL_WORLD[0] + x * BUILDING_MATERIAL_UNITS;
   const worldY = BUILDING_MATERIAL_WORLD[1] + y * BUILDING_MATERIAL_UNITS;
   return [360 * worldX - 180, (Math.atan(Math.sinh(Math.PI * (1 - 2 * worldY))) * 180) / Math.PI];
+}
+
+/** Metres of ground in a CSS pixel of the renderer's world; 0 where there is no answer. */
+export function gradeRouteMetresPerPixel(zoom: number, latitude: number): number {
+  if (!Number.isFinite(zoom) || !(Math.abs(latitude) < 85)) return 0;
+  return (EQUATOR_METRES * Math.cos((latitude * Math.PI) / 180)) / (512 * 2 ** zoom);
 }

@@ -6,8 +6,9 @@ import {byGroundScale, type Expression, pixelsPerMetre} from '../style/style-exp
  * beside the car what it is on the road, and a floor in pixels that keeps it readable from afar.
  */
 
-const LAYERS = ['shadow', 'glow', 'casing', 'line', 'core'] as const; // bottom to top
-export type RouteLayer = (typeof LAYERS)[number];
+/** Bottom to top. */
+export const ROUTE_LAYERS = ['shadow', 'glow', 'casing', 'line', 'core'] as const;
+export type RouteLayer = (typeof ROUTE_LAYERS)[number];
 
 export interface RouteMaterial {
   readonly color: string;
@@ -79,7 +80,7 @@ const LIGHT_BOOKING_COLORS: Colors = {casing: '#f4f1f6', line: '#28242e'};
 function themes(night: RouteProfile, day: Colors): readonly RouteProfile[] {
   const at = (step: number): RouteProfile => {
     const layers = {...night.layers};
-    for (const name of LAYERS) {
+    for (const name of ROUTE_LAYERS) {
       const color = passengerThemeColor(
         night.layers[name].color,
         day[name] ?? night.layers[name].color,

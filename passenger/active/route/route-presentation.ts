@@ -58,14 +58,24 @@ export function straightJoinSamples<Coordinates extends Line>(coordinates: Coord
   return kept.length === coordinates.length ? coordinates : kept;
 }
 
-/** How much of each leg the arc at `b` takes, or 0 for a corner that stays as it is. */
-function trimAt(before: number, after: number, turn: number, isFirst: boolean, isLast: boolean): number {
+/** A corner of a drawn line: the metres of its two legs, and its turn in degrees. */
+export interface Corner {
+  before: number;
+  after: number;
+  turn: number;
+  /** Next to the line's first or last point. */
+  isFirst: boolean;
+  isLast: boolean;
+}
+
+/** How much of each leg the corner's arc takes, at most `longest`; 0 for a corner that stays as it is. */
+export function cornerTrim({before, after, turn, isFirst, isLast}: Corner, longest: number): number {
   // The end legs shrink and grow as the car moves along them: they are trimmed less and less, not all at once.
   const entry = before >= MIN_LEG_METRES || (isFirst && after >= MIN_LEG_METRES);
   const exit = after >= MIN_LEG_METRES || (isLast && before >= MIN_LEG_METRES);
   if (!entry || !exit || Math.min(before, after) <= NOTHING) return 0;
   if (turn < TURN.least - TURN.tolerance || turn > TURN.most + TURN.tolerance) return 0;
-  return Math.min(TANGENT_METRES, before / 4, after / 4);
+  return Math.min(longest, before / 4, after / 4);
 }
 
 export function roundedLine<Coordinates extends Line>(coordinates: Coordinates): Coordinates | Position[] {
@@ -86,7 +96,8 @@ export function roundedLine<Coordinates extends Line>(coordinates: Coordinates):
     const before = Math.hypot(...incoming);
     const after = Math.hypot(...outgoing);
     const turn = (Math.acos(Math.min(1, Math.max(-1, cosine(incoming, outgoing)))) * 180) / Math.PI;
-    const trim = trimAt(before, after, turn, i === 1, i === line.length - 2);
+    const corner = {before, after, turn, isFirst: i === 1, isLast: i === line.length - 2};
+    const trim = cornerTrim(corner, TANGENT_METRES);
     if (!trim) {
       rounded.push(b);
       continue;

@@ -17,6 +17,8 @@ export class Geography {
   readonly #scene: MapScene;
   /** It was seen; every start and every change of data asks anew. */
   geographyAvailable = false;
+  /** The present map was last reported as ready, and not as incomplete since. */
+  statusReady = false;
   readonly firstIdle: Promise<FirstIdle>;
   noteFirstIdle: (state: FirstIdle) => void = () => {};
 

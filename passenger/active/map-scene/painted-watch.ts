@@ -18,7 +18,7 @@ export interface PaintedWatch {
  */
 export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () => boolean): PaintedWatch {
   const {options, geography, gestures, regional, rendering} = scene;
-  let published = false;
+  geography.statusReady = false;
   let probing = false;
   let degraded: ReturnType<typeof setTimeout> | undefined;
   const silence = setTimeout(() => {
@@ -42,8 +42,8 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
     if (!scene.hasGeography(allowFullQuery)) return;
     clearTimeout(silence);
     if (!known) map.triggerRepaint(); // what waits for a painted city comes with that frame
-    if (published) return;
-    published = true;
+    if (geography.statusReady) return;
+    geography.statusReady = true;
     options.onStatus('ready', '');
     if (isCurrent()) scene.readyShown();
   }
@@ -51,7 +51,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   /** One cheap look for each batch of tiles, until the city is there. */
   function probe(event: MapSourceDataEvent): void {
     regional.priority?.accept(event);
-    if (published || probing || !isCurrent() || !(event.coord ?? event.tile)) return;
+    if (geography.statusReady || probing || !isCurrent() || !(event.coord ?? event.tile)) return;
     probing = true;
     map.once('render', () => {
       probing = false;
@@ -83,7 +83,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
       return;
     }
     if (!geography.hasBaseLayers(map) || geography.paintedGeography(map)) return;
-    published = false; // the next painted frame says ready again
+    geography.statusReady = false; // the next painted frame says ready again
     geography.geographyAvailable = false;
     geography.noteFirstIdle('degraded');
     options.onStatus('degraded', 'Някои картови данни липсват');

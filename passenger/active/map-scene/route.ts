@@ -275,6 +275,13 @@ export class JourneyRoute {
     return fit && performance.now() - fit.at <= FIT_WITHIN ? {duration: fit.duration, easing: fit.easing} : null;
   }
 
+  /** Keeps the flag down for a road that is still on its way; the next reveal takes over, or else `then` runs. */
+  awaitRoad(ms: number, then: () => void): void {
+    this.holdFlag();
+    clearTimeout(this.#revealTimer);
+    this.#revealTimer = setTimeout(then, ms);
+  }
+
   /** Whatever waits for a reveal stands there at once. */
   endReveal(): void {
     clearTimeout(this.#revealTimer);

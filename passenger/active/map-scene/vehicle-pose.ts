@@ -43,7 +43,7 @@ export class VehicleMotion {
   #marker: Marker | null = null;
   #attached = false;
   /** Of the container, px; measured when the map is laid out, never in a frame. */
-  #size = {width: 0, height: 0};
+  size = {width: 0, height: 0};
   #flatCar: {map: FlatMap; marker: FlatMarker; plan: HTMLElement | null} | null = null;
 
   readonly driverFrame: DriverFrame;
@@ -57,7 +57,7 @@ export class VehicleMotion {
   addTo(map: RendererMap): void {
     const measure = () => {
       const {clientWidth: width = 0, clientHeight: height = 0} = this.#scene.element ?? {};
-      this.#size = {width, height};
+      this.size = {width, height};
     };
     measure();
     map.on('resize', measure);
@@ -68,6 +68,20 @@ export class VehicleMotion {
     this.#marker?.remove();
     this.#marker = null;
     this.#attached = false;
+    this.#flatCar = null;
+  }
+
+  /** The car is another one: nothing of the old one is true. */
+  forget(): void {
+    this.#halt();
+    this.pose = null;
+    this.targetPose = null;
+    this.rawLocation = null;
+    this.cameraSpeed = 0;
+    this.presentationAcceptedAt = Number.NEGATIVE_INFINITY;
+    this.#marker?.remove();
+    this.#attached = false;
+    this.#flatCar?.marker.remove();
     this.#flatCar = null;
   }
 
@@ -334,7 +348,7 @@ export class VehicleMotion {
     const {quality, rendering, camera} = this.#scene;
     if (!this.pose) return null;
     const {lng, lat, heading} = this.pose;
-    const {width, height} = this.#size;
+    const {width, height} = this.size;
     const none = {top: 0, bottom: 0, left: 0, right: 0};
     const follow: CameraFrame = {
       center: [lng, lat],

@@ -70,7 +70,8 @@ export class CameraMoves {
   /** A caller chose the tilt for one view; the next mode, the same one included, has its own again. */
   pitchBorrowed = false;
 
-  #containerBox: {left: number; top: number} | null = null;
+  /** Where the container stood in the window when the map was last laid out. */
+  containerBox: {left: number; top: number} | null = null;
   #insetTarget: Insets | null = null;
   #insetFrame = 0;
   /** A turn that still runs; the next move takes it along, or it would stay half done. */
@@ -422,7 +423,7 @@ export class CameraMoves {
   /** Where the container stands in the window; `vehicleScreenPoint` builds on it. */
   measureContainer(): void {
     const {left = 0, top = 0} = this.#scene.element?.getBoundingClientRect() ?? {};
-    this.#containerBox = {left, top};
+    this.containerBox = {left, top};
   }
 
   vehicleScreenPoint(): ScreenPoint | null {
@@ -435,7 +436,7 @@ export class CameraMoves {
     const {lng, lat} = car.vehiclePose() ?? car.pose;
     const point = scene.vehicleModelVisible() ? model.screenPoint(width, height) : map.project([lng, lat]);
     if (!point || !(point.x >= 0 && point.x <= width && point.y >= 0 && point.y <= height)) return null;
-    return {x: point.x + (this.#containerBox?.left ?? 0), y: point.y + (this.#containerBox?.top ?? 0)};
+    return {x: point.x + (this.containerBox?.left ?? 0), y: point.y + (this.containerBox?.top ?? 0)};
   }
 }
 

@@ -139,6 +139,11 @@ export class DestinationFlag {
     if (this.#flag) this.#flag.dataset['flag'] = 'held';
   }
 
+  /** The search is over: what pulsed around the place gathers there. */
+  collapseRing(): void {
+    if (this.#flag) this.#flag.dataset['ring'] = 'collapse';
+  }
+
   /** Stands it up again; `animate` lets it grow out of the ground. */
   release(animate: boolean): void {
     this.#stopAnimations();

@@ -40,7 +40,8 @@ export class JourneyRoute {
 
   #revealTimer: ReturnType<typeof setTimeout> | undefined;
   #revealFit: RevealFit | null = null;
-  #flagHeld = false;
+  /** The flag lies down until its road has been drawn; a flag that is made meanwhile does too. */
+  flagHeld = false;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
@@ -286,18 +287,18 @@ export class JourneyRoute {
   endReveal(): void {
     clearTimeout(this.#revealTimer);
     this.#revealTimer = undefined;
-    if (this.#flagHeld) this.popFlag({animate: false});
+    if (this.flagHeld) this.popFlag({animate: false});
   }
 
   holdFlag(): void {
-    this.#flagHeld = true;
+    this.flagHeld = true;
     this.#scene.content.flag?.hold();
   }
 
   /** An animated pop only follows a hold. */
   popFlag({animate = true}: {animate?: boolean} = {}): void {
-    const held = this.#flagHeld;
-    this.#flagHeld = false;
+    const held = this.flagHeld;
+    this.flagHeld = false;
     if (held || !animate) this.#scene.content.flag?.release(animate);
   }
 }

@@ -1,4 +1,4 @@
-import type {CityParts} from '../../passenger/active/map-scene/city-parts.ts';
+import type {CloseCity} from '../../passenger/active/map-scene/city-parts.ts';
 import type {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
 import type {SceneLayer} from '../../passenger/active/types.ts';
 import {openBench} from './map-bench.ts';
@@ -206,7 +206,10 @@ test('a lost graphics context comes back with the same view and every layer', as
         },
       };
     };
-    const scene = open({displayMode: '3d', zoom: 17, center: [42.1501, 24.7505]}, {surfaceCoat});
+    const scene = open(
+      {displayMode: '3d', zoom: 17, center: [42.1501, 24.7505]},
+      {loadCloseCity: async () => ({surfaceCoat})},
+    );
     await still(scene);
     const before = scene.getMap();
     before?.jumpTo({center: [24.76, 42.145], zoom: 16.5, bearing: 12, pitch: 40});
@@ -295,14 +298,14 @@ test('newer map data go in place, or wait for the passenger to ask', async ({pag
   await openBench(page);
   const seen = await page.evaluate(async () => {
     const surfaces: string[] = [];
-    const environment: CityParts['environment'] = (_map, request, url) => {
+    const environment: CloseCity['environment'] = (_map, request, url) => {
       surfaces.push(url);
       void request(url);
       return {destroy: () => surfaces.push(`${url} gone`)};
     };
     const request = async (path: string) =>
       (await fetch(path, {headers: {Authorization: 'Bearer secret'}})).json() as Promise<unknown>;
-    const scene = bench.open({displayMode: '3d', zoom: 17, request}, {environment});
+    const scene = bench.open({displayMode: '3d', zoom: 17, request}, {loadCloseCity: async () => ({environment})});
     await bench.still(scene);
     const {config, data} = scene;
     if (!config) throw new Error('No configuration');

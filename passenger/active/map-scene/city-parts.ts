@@ -1,5 +1,7 @@
-import type {Feature, FeatureCollection, LineString} from 'geojson';
+import type {Feature, FeatureCollection, LineString, MultiLineString} from 'geojson';
 import type {CustomLayerInterface} from 'maplibre-gl';
+import type {MotionRun} from '../route/route-motion-geometry.ts';
+import {passengerRouteMotionLayer} from '../route/route-motion-layer.ts';
 import type {
   FlatMap,
   LngLat,
@@ -18,14 +20,16 @@ import type {
 export interface RouteMotionLayer extends SceneLayer {
   ready(): boolean;
   /** Rebuilds only for a list other than the last one. `getPartitions` answers the stretches on bridge decks. */
-  setRoute(route: readonly LngLat[], mode: MapMode, getPartitions: () => unknown): void;
+  setRoute(route: readonly LngLat[], mode: MapMode, getPartitions: () => readonly MotionRun[] | null | undefined): void;
   setPose(pose: VehiclePose | null): void;
   /** False when it shows the whole route at once instead. `onEnd` runs once, after the last frame of the reveal. */
   reveal(options: {
-    durationMs: number;
-    mode: 'draw' | 'fade' | 'none';
+    durationMs?: number;
+    mode?: 'draw' | 'fade' | 'none';
     comet?: boolean;
     curve?: (progress: number) => number;
+    /** Milliseconds of the page's clock; by default the present moment. */
+    now?: number;
     onEnd?: () => void;
   }): boolean;
   hold(): void;
@@ -48,8 +52,8 @@ export interface VehicleLayer extends SceneLayer {
 /** Bridges and tunnels. */
 export interface RoadStructureSurface extends SceneSurface {
   /** The route without its stretches on bridge decks. */
-  groundRoute(route: readonly LngLat[]): Feature<LineString>;
-  motionRuns(route: readonly LngLat[]): unknown;
+  groundRoute(route: readonly LngLat[]): Feature<LineString | MultiLineString>;
+  motionRuns(route: readonly LngLat[]): readonly MotionRun[] | null;
   motionWeight(): number;
   setRoute(remaining: readonly LngLat[], mode: MapMode): void;
   visualPoseAt?(pose: VehiclePose): {altitude: number; gradePitch: number} | null;
@@ -100,8 +104,8 @@ export type EnvironmentOptions = Take<'quality' | 'isVisible' | 'onStats' | 'ren
   Partial<Take<'getDetailWeight' | 'getThemeWeight' | 'sourceId' | 'prepareData'>>;
 
 /**
- * What draws the city beyond the renderer's own layers. Every member may be absent: the map then keeps the native
- * picture of that part. Factories are called once for each renderer map.
+ * What the engine itself draws beyond the renderer's own layers. Every member may be absent: the map then keeps the
+ * native picture of that part. Factories are called once for each renderer map, and one that throws counts as absent.
  */
 export interface CityParts {
   routeMotion?(
@@ -110,14 +114,19 @@ export interface CityParts {
   atmosphere?(
     options: Take<'rendererPass' | 'getThemeWeight' | 'screenGrade' | 'vignette' | 'fieldOfView'>,
   ): SceneLayer;
+  buildingOverrides?(map: RendererMap, request: MapRequest, isVisible: () => boolean): SceneSurface;
+  /** On either of the two maps. */
+  traffic?(maps: {map: RendererMap | null; flatMap: FlatMap | null}): TrafficSurface;
+  /** A module of its own, loaded when a painted 3D city first needs it. */
+  loadCloseCity?(): Promise<CloseCity>;
+  /** The detailed car's own module, loaded when a close 3D view first needs it. */
+  loadVehicle?(): Promise<VehicleModule>;
+}
+
+/** What only a 3D view shows, so that a passenger who never asks for one never loads it. The same rules hold here. */
+export interface CloseCity {
   surfaceCoat?(options: SurfaceCoatOptions): SceneLayer;
   buildingMaterials?(options: BuildingMaterialOptions): SceneLayer;
-  cityCars?(
-    options: Take<
-      'spatial' | 'isVisible' | 'assignedPose' | 'assignedScale' | 'getThemeWeight' | 'getQuality' | 'assignedModel'
-    >,
-  ): CityCarsLayer;
-  buildingOverrides?(map: RendererMap, request: MapRequest, isVisible: () => boolean): SceneSurface;
   buildingShadows?(
     map: RendererMap,
     isVisible: () => boolean,
@@ -139,13 +148,14 @@ export interface CityParts {
     >,
   ): RoadStructureSurface;
   environment?(map: RendererMap, request: MapRequest, url: string, options: EnvironmentOptions): SceneSurface;
-  /** On either of the two maps. */
-  traffic?(maps: {map: RendererMap | null; flatMap: FlatMap | null}): TrafficSurface;
   /** Keep of a canopy file what is drawn. */
   canopyDisplay?(data: FeatureCollection): FeatureCollection;
   environmentDisplay?(data: FeatureCollection): FeatureCollection;
-  /** The detailed car's own module, loaded when a close 3D view first needs it. */
-  loadVehicle?(): Promise<VehicleModule>;
+  cityCars?(
+    options: Take<
+      'spatial' | 'isVisible' | 'assignedPose' | 'assignedScale' | 'getThemeWeight' | 'getQuality' | 'assignedModel'
+    >,
+  ): CityCarsLayer;
 }
 
 export interface VehicleLayerOptions {
@@ -172,4 +182,6 @@ export interface VehicleModule {
 }
 
 /** The parts that this release draws. */
-export const CITY_PARTS: CityParts = {};
+export const CITY_PARTS: CityParts = {
+  routeMotion: passengerRouteMotionLayer,
+};

@@ -15,6 +15,7 @@ import type {TrafficSurface} from './city-parts.ts';
 import {addContentLayers, fill} from './content-layers.ts';
 import {DestinationFlag} from './destination-flag.ts';
 import {FlatContent} from './flat-content.ts';
+import {made} from './layers.ts';
 import {empty, line, localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
@@ -64,6 +65,7 @@ export class MapContent {
   /** Adds the destination's flag, zones, fleet, demand and journey points, in this order, to a map that is new. */
   addTo(map: RendererMap): void {
     this.flag = new DestinationFlag(this.#scene, map);
+    if (this.#scene.route.flagHeld) this.flag.hold();
     addContentLayers(map, this.#scene);
   }
 
@@ -183,7 +185,7 @@ export class MapContent {
     const {destroyed, parts, flatMap} = this.#scene;
     if (destroyed || !(this.#map || flatMap)) return;
     if (snapshot?.available || snapshot?.provider === TRAFFIC_CREDITED) {
-      this.#trafficSurface ??= parts.traffic?.({map: this.#map, flatMap}) ?? null;
+      this.#trafficSurface ??= made(() => parts.traffic?.({map: this.#map, flatMap}));
     }
     this.#trafficSurface?.set(snapshot);
   }

@@ -3,13 +3,15 @@ import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style/style.ts';
 import {expression} from '../style/style-expressions.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
-import type {CityCarsLayer, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
+import type {CityCarsLayer, CloseCity, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
+import {loadOnce} from './load-once.ts';
 import {empty, line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {statistics} from './statistics.ts';
 
 const UNDER_CARS = expression('step', ['zoom'], 1, 14, 0);
 const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
+const LOAD_AGAIN_MS = 20_000;
 
 /**
  * The layers and surfaces that the scene puts over the style. Each group is added once to a renderer map, and everything
@@ -31,6 +33,11 @@ export class SceneLayers {
   #passengerEnvironmentMap: RendererMap | null = null;
   #passengerCarMap: RendererMap | null = null;
 
+  #city: CloseCity | null = null;
+  #cityLoading = false;
+  /** What was asked of the close city while it was on its way; a plain frame asks again by itself. */
+  #owed: {early?: boolean; cars?: boolean} = {};
+
   constructor(scene: MapScene) {
     this.#scene = scene;
   }
@@ -48,7 +55,7 @@ export class SceneLayers {
     look.enterMap();
     this.#passengerCarMap = passenger && !scene.driver ? map : null;
     if (passenger) {
-      this.buildingOverrides = parts.buildingOverrides?.(map, scene.request, this.#isVisible) ?? null;
+      this.buildingOverrides = made(() => parts.buildingOverrides?.(map, scene.request, this.#isVisible));
       if (scene.development && scene.element) {
         scene.element.dataset['buildingSource'] = scene.config?.building_tiles_url
           ? 'regional-vector-tiles'
@@ -65,7 +72,8 @@ export class SceneLayers {
     for (const layer of journeyRouteLayers(scene.options.appearance)) map.addLayer(layer, volumes);
 
     if (passenger) {
-      this.routeMotion =
+      if (!rendering.leanDriverMap) this.#addScreenAtmosphere(map);
+      this.routeMotion = addMade(map, () =>
         parts.routeMotion?.({
           getThemeWeight: this.#getThemeWeight,
           getDeckWeight: () => this.bridgeRoads?.motionWeight() ?? 0,
@@ -76,9 +84,8 @@ export class SceneLayers {
               'Passenger route animation fallback:',
               failure instanceof Error ? failure.message : String(failure),
             ),
-        }) ?? null;
-      if (!rendering.leanDriverMap) this.#addScreenAtmosphere(map);
-      if (this.routeMotion) map.addLayer(this.routeMotion);
+        }),
+      );
     }
     car.addTo(map);
     content.addTo(map);
@@ -86,14 +93,55 @@ export class SceneLayers {
 
   #addScreenAtmosphere(map: RendererMap, before?: string): void {
     const scene = this.#scene;
-    const atmosphere = scene.parts.atmosphere?.({
-      rendererPass: true,
-      getThemeWeight: this.#getThemeWeight,
-      screenGrade: () => scene.displayMode === '3d' && scene.isVisible(),
-      vignette: () => scene.highQuality() && !scene.driver,
-      fieldOfView: PASSENGER_FIELD_OF_VIEW,
-    });
-    if (atmosphere) map.addLayer(atmosphere, before);
+    const atmosphere = () =>
+      scene.parts.atmosphere?.({
+        rendererPass: true,
+        getThemeWeight: this.#getThemeWeight,
+        screenGrade: () => scene.displayMode === '3d' && scene.isVisible(),
+        vignette: () => scene.highQuality() && !scene.driver,
+        fieldOfView: PASSENGER_FIELD_OF_VIEW,
+      });
+    addMade(map, atmosphere, before);
+  }
+
+  // ── The close city ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Its parts, or null while their module is not there; what is asked for meanwhile follows once it is. */
+  #closeCity(): CloseCity | null {
+    if (!this.#city && !this.#cityLoading) this.loadCloseCity();
+    return this.#city;
+  }
+
+  loadCloseCity(): void {
+    const {loadCloseCity} = this.#scene.parts;
+    if (!loadCloseCity) {
+      this.#city = {};
+      return;
+    }
+    this.#cityLoading = true;
+    loadOnce(loadCloseCity).then(
+      city => {
+        this.#city = city;
+        this.#supplyOwed();
+      },
+      failure => {
+        console.warn('Close city:', failure);
+        setTimeout(() => {
+          this.#cityLoading = false;
+        }, LOAD_AGAIN_MS);
+      },
+    );
+  }
+
+  #supplyOwed(): void {
+    const scene = this.#scene;
+    const {early = false, cars = false} = this.#owed;
+    this.#owed = {};
+    if (scene.destroyed) return;
+    if (early) this.addPassengerDetailLayers({early});
+    if (cars && scene.content.fleet?.length) scene.setFleet(scene.content.fleet);
+    if (cars) scene.renderPose();
+    scene.map?.triggerRepaint();
   }
 
   /**
@@ -106,21 +154,21 @@ export class SceneLayers {
     if (!map || !scene.loaded || this.passengerDetailMap === map) return;
     if (!scene.geography.geographyAvailable || scene.gestures.mapGestureActive || !scene.isVisible()) return;
     if (!early && !(scene.canRenderCloseCity() && map.getZoom() >= PASSENGER_CITY_DETAIL_PREP_ZOOM)) return;
+    const city = this.#closeCity();
+    if (!city) {
+      if (early) this.#owed.early = true;
+      return;
+    }
 
     this.passengerDetailMap = map;
     scene.look.forgetDetail();
     if (!early) this.addPassengerEnvironment();
-    if (!scene.passenger) return;
-    try {
-      this.#addPassengerCity(map);
-    } catch (failure) {
-      console.warn('Close city:', failure); // this runs within the renderer's frame, which must go on
-    }
+    if (scene.passenger) this.#addPassengerCity(map, city);
   }
 
-  #addPassengerCity(map: RendererMap): void {
+  #addPassengerCity(map: RendererMap, city: CloseCity): void {
     const scene = this.#scene;
-    const {parts, driver, rendering, quality, resourceBudget, resourceProfile, config, regional} = scene;
+    const {driver, rendering, quality, resourceBudget, resourceProfile, config, regional} = scene;
     const shared = {
       getThemeWeight: this.#getThemeWeight,
       getDetailWeight: this.#getDetailWeight,
@@ -130,45 +178,46 @@ export class SceneLayers {
     const isVisible = this.#isVisible;
     const onStats = (write: keyof typeof statistics) => this.#stats(map, write);
 
-    this.buildingShadows =
-      parts.buildingShadows?.(map, isVisible, onStats('shadows'), {...shared, resourceProfile}) ?? null;
-
-    this.worldMaterials =
-      parts.surfaceCoat?.({
-        ...shared,
-        quality,
-        isVisible,
-        onStats: onStats('surfaceCoat'),
-        roadRelief: !driver,
-        deferPreparation: !driver,
-        regionalCoverage: regional.coverage,
-        nativeStreets: driver && regional.coverage !== null,
-      }) ?? null;
+    this.buildingShadows = made(() =>
+      city.buildingShadows?.(map, isVisible, onStats('shadows'), {...shared, resourceProfile}),
+    );
     const ground = below(map, 'building-shadows', 'building-flat');
-    if (this.worldMaterials) {
-      map.addLayer(this.worldMaterials, driver && regional.coverage ? below(map, 'roads-provider') : ground);
-    }
+    this.worldMaterials = addMade(
+      map,
+      () =>
+        city.surfaceCoat?.({
+          ...shared,
+          quality,
+          isVisible,
+          onStats: onStats('surfaceCoat'),
+          roadRelief: !driver,
+          deferPreparation: !driver,
+          regionalCoverage: regional.coverage,
+          nativeStreets: driver && regional.coverage !== null,
+        }),
+      driver && regional.coverage ? below(map, 'roads-provider') : ground,
+    );
     this.#addReadabilityEdge(map, ground);
-
-    this.buildingMaterials =
-      parts.buildingMaterials?.({
-        ...shared,
-        quality,
-        isVisible,
-        resourceProfile,
-        onStats: onStats('buildings'),
-        smoothStreaming: true,
-        passengerDaylight: !driver,
-        surfaceDepth: driver,
-        ownsNativeOpacity: regional.coverage === null,
-      }) ?? null;
-    if (this.buildingMaterials) {
-      map.addLayer(this.buildingMaterials, below(map, 'city-atmosphere', 'passenger-route-motion'));
-    }
+    this.buildingMaterials = addMade(
+      map,
+      () =>
+        city.buildingMaterials?.({
+          ...shared,
+          quality,
+          isVisible,
+          resourceProfile,
+          onStats: onStats('buildings'),
+          smoothStreaming: true,
+          passengerDaylight: !driver,
+          surfaceDepth: driver,
+          ownsNativeOpacity: regional.coverage === null,
+        }),
+      below(map, 'city-atmosphere', 'passenger-route-motion'),
+    );
     if (rendering.leanDriverMap) this.#addScreenAtmosphere(map, below(map, 'passenger-route-motion'));
 
-    this.bridgeRoads =
-      parts.roadStructures?.(map, scene.request, config?.road_structures_url || BRIDGES, {
+    this.bridgeRoads = made(() =>
+      city.roadStructures?.(map, scene.request, config?.road_structures_url || BRIDGES, {
         quality: scene.displayMode === '2d' ? 'low' : quality,
         isVisible,
         isRouteVisible: () => !scene.look.assistanceRouteActive,
@@ -178,7 +227,8 @@ export class SceneLayers {
         onRouteMaskChange: () => {
           if (scene.map === map) scene.route.invalidateRouteGeometry();
         },
-      }) ?? null;
+      }),
+    );
   }
 
   /** Streets keep an edge where the coat lies over them. */
@@ -196,29 +246,34 @@ export class SceneLayers {
   /** Trees and mapped grounds: data for sources that the style has. */
   addPassengerEnvironment(): void {
     const scene = this.#scene;
-    const {map, parts, quality, config, request} = scene;
+    const {map, quality, config, request} = scene;
     if (!map || this.#passengerEnvironmentMap === map || scene.gestures.mapGestureActive) return;
+    const city = this.#closeCity();
+    if (!city) return;
     this.#passengerEnvironmentMap = map;
     if (!scene.passenger) return;
     const shared = {quality, isVisible: this.#isVisible, renderer: null, furnitureLayers: []};
-    if (config?.canopy_url) {
-      this.canopy =
-        parts.environment?.(map, request, config.canopy_url, {
+    const {canopy_url: canopy, environment_url: environment} = config ?? {};
+    if (canopy) {
+      this.canopy = made(() =>
+        city.environment?.(map, request, canopy, {
           ...shared,
           getDetailWeight: this.#getDetailWeight,
           getThemeWeight: this.#getThemeWeight,
           sourceId: 'canopy-cover',
-          ...(parts.canopyDisplay && {prepareData: parts.canopyDisplay}),
+          ...(city.canopyDisplay && {prepareData: city.canopyDisplay}),
           onStats: this.#stats(map, 'canopy'),
-        }) ?? null;
+        }),
+      );
     }
-    if (config?.environment_url) {
-      this.environment =
-        parts.environment?.(map, request, config.environment_url, {
+    if (environment) {
+      this.environment = made(() =>
+        city.environment?.(map, request, environment, {
           ...shared,
-          ...(parts.environmentDisplay && {prepareData: parts.environmentDisplay}),
+          ...(city.environmentDisplay && {prepareData: city.environmentDisplay}),
           onStats: this.#stats(map, 'environment'),
-        }) ?? null;
+        }),
+      );
     }
   }
 
@@ -236,11 +291,16 @@ export class SceneLayers {
   /** The city's small cars, only in 3D. */
   ensurePassengerCityCars(): CityCarsLayer | null {
     const scene = this.#scene;
-    const {map, parts, look} = scene;
+    const {map, look} = scene;
     if (!map || map !== this.#passengerCarMap || this.passengerCars || scene.displayMode !== '3d')
       return this.passengerCars;
-    this.passengerCars =
-      parts.cityCars?.({
+    const city = this.#closeCity();
+    if (!city) {
+      this.#owed.cars = true;
+      return null;
+    }
+    const cars = () =>
+      city.cityCars?.({
         spatial: () => scene.displayMode === '3d',
         isVisible: this.#isVisible,
         assignedPose: () => (scene.vehicleModelVisible() ? null : scene.car.vehiclePose()),
@@ -248,8 +308,9 @@ export class SceneLayers {
         getThemeWeight: () => look.passengerLampDaylight(),
         getQuality: () => scene.quality,
         assignedModel: () => scene.assignedModelUrl(),
-      }) ?? null;
-    if (this.passengerCars) map.addLayer(this.passengerCars, below(map, 'fleet-labels'));
+      });
+    this.#passengerCarMap = null; // one try for each map
+    this.passengerCars = addMade(map, cars, below(map, 'fleet-labels'));
     this.fadeFleetIcons();
     return this.passengerCars;
   }
@@ -307,6 +368,28 @@ export class SceneLayers {
       if (development && element && present === map) statistics[write](element, stats as Record<string, unknown>);
     };
   }
+}
+
+/** A part that cannot be made leaves the native picture in its place, and every other part where it is. */
+export function made<Part>(make: () => Part | undefined): Part | null {
+  try {
+    return make() ?? null;
+  } catch (failure) {
+    console.warn('Map part:', failure);
+    return null;
+  }
+}
+
+function addMade<Layer extends SceneLayer>(
+  map: RendererMap,
+  make: () => Layer | undefined,
+  before?: string,
+): Layer | null {
+  return made(() => {
+    const layer = make();
+    if (layer) map.addLayer(layer, before);
+    return layer;
+  });
 }
 
 /** The first of these layers that the style has; none means on top. */

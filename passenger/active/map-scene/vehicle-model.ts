@@ -1,12 +1,10 @@
 import type {ScreenPoint} from '../types.ts';
 import type {VehicleLayer, VehicleModule} from './city-parts.ts';
+import {loadOnce} from './load-once.ts';
 import type {MapScene} from './map-scene.ts';
 
 const LAYER = 'vehicle-3d';
 const LIGHT_MODE = 'Лек режим на автомобила';
-
-/** One load serves every map of the page; a failed one is forgotten. */
-const loads = new WeakMap<object, Promise<VehicleModule>>();
 
 /** The detailed car: it comes only when a close 3D view needs it, and its module with it. */
 export class VehicleModel {
@@ -37,14 +35,7 @@ export class VehicleModel {
 
   load(): Promise<VehicleModule> | null {
     const {loadVehicle} = this.#scene.parts;
-    if (!loadVehicle) return null;
-    let load = loads.get(loadVehicle);
-    if (!load) {
-      load = loadVehicle();
-      loads.set(loadVehicle, load);
-      load.catch(() => loads.delete(loadVehicle));
-    }
-    return load;
+    return loadVehicle ? loadOnce(loadVehicle) : null;
   }
 
   /** Brings the layer in or takes it out, as tier and view allow; false when the map changed meanwhile. */
@@ -74,12 +65,16 @@ export class VehicleModel {
         }
       }
     }
-    if (!scene.vehicleQualityAllowed() && this.layer) {
-      map?.removeLayer(LAYER);
-      this.ready = false;
-      this.attempted = false;
-    }
+    if (!scene.vehicleQualityAllowed()) this.retire();
     return true;
+  }
+
+  /** Takes the car off the map; the next close view loads the one that is due then. */
+  retire(): void {
+    if (!this.layer) return;
+    this.#scene.map?.removeLayer(LAYER);
+    this.ready = false;
+    this.attempted = false;
   }
 
   #add({vehicleLayer}: VehicleModule): void {

@@ -1,0 +1,4 @@
+import type {CloseCity} from './map-scene/city-parts.ts';
+
+/** What this release draws of the close 3D city. Nothing that a first map needs may import this module. */
+export const CLOSE_CITY: CloseCity = {};

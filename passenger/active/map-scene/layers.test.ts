@@ -1,0 +1,75 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {SceneLayer, SceneSurface} from '../types.ts';
+import type {CloseCity} from './city-parts.ts';
+import {sceneOnFakeMap} from './scene.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const layer = (id: string): SceneLayer => ({
+  id,
+  type: 'custom',
+  renderingMode: '3d',
+  onAdd() {},
+  onRemove() {},
+  render() {},
+});
+
+async function openCloseView(loadCloseCity: () => Promise<CloseCity>) {
+  const opened = await sceneOnFakeMap({}, {loadCloseCity});
+  opened.map.zoom = 17;
+  opened.scene.geography.geographyAvailable = true;
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  return opened;
+}
+
+test('a part that throws takes only itself down', async () => {
+  const fail = () => {
+    throw new Error('No memory');
+  };
+  const shadows: SceneSurface = {destroy() {}};
+  const {scene, map} = await openCloseView(async () => ({
+    buildingShadows: () => shadows,
+    surfaceCoat: fail,
+    buildingMaterials: () => layer('building-materials'),
+    roadStructures: fail,
+  }));
+  scene.layers.addPassengerDetailLayers();
+  await vi.advanceTimersByTimeAsync(0);
+  scene.layers.addPassengerDetailLayers();
+
+  expect(scene.layers).toMatchObject({buildingShadows: shadows, worldMaterials: null, bridgeRoads: null});
+  expect(map.addLayer).toHaveBeenCalledWith(expect.objectContaining({id: 'building-materials'}), undefined);
+});
+
+test('a close city that did not load is asked for again, though not with every frame', async () => {
+  const load = vi.fn<() => Promise<CloseCity>>().mockRejectedValueOnce(new Error('Offline'));
+  load.mockResolvedValue({surfaceCoat: () => layer('coat')});
+  const {scene, map} = await openCloseView(load);
+  const frame = async () => {
+    scene.layers.addPassengerDetailLayers();
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  for (let i = 0; i < 5; i++) await frame();
+  expect(load).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(20_000);
+  await frame();
+  expect(map.triggerRepaint).toHaveBeenCalled(); // the next frame brings it
+  await frame();
+  expect(scene.layers.worldMaterials?.id).toBe('coat');
+});
+
+test("what the ride's map asks for early comes with the module", async () => {
+  const {scene, map} = await openCloseView(async () => ({surfaceCoat: () => layer('coat')}));
+  map.zoom = 14;
+  scene.layers.addPassengerDetailLayers({early: true});
+  expect(scene.layers.worldMaterials).toBeNull();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(scene.layers.worldMaterials?.id).toBe('coat');
+});

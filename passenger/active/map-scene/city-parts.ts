@@ -184,4 +184,5 @@ export interface VehicleModule {
 /** The parts that this release draws. */
 export const CITY_PARTS: CityParts = {
   routeMotion: passengerRouteMotionLayer,
+  loadCloseCity: () => import('../close-city.ts').then(({CLOSE_CITY}) => CLOSE_CITY),
 };

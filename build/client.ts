@@ -6,9 +6,10 @@ import {brotliCompress} from 'node:zlib';
 import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
-import {assetRecord, installManifest} from './offline-assets.ts';
+import {assetRecord, installManifest, type ModuleImports} from './offline-assets.ts';
 import {pageDocument, pageSettings} from './page-document.ts';
 import {
+  IN_SEVERAL_OUTPUTS,
   LATE_SCRIPTS,
   MAP_MODULES,
   PAGE_SCRIPTS,
@@ -87,7 +88,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   files.set('/index.html', await pageDocument({version: VERSION_MARK, release}));
   const icons = installManifest(files);
   files.set('/manifest.webmanifest', icons.manifest);
-  files.set('/shared/pwa-assets.js', assetRecord(files, icons.versions, VERSION_MARK));
+  files.set('/shared/pwa-assets.js', assetRecord(files, moduleImports(bundles), icons.versions, VERSION_MARK));
   const version = releaseVersion(files);
 
   // Other commands may build at the same moment, and a running service reads the old files until the last one.
@@ -154,25 +155,40 @@ function stamped(path: string, content: Uint8Array | string, version: string): U
   return path.endsWith('.js') ? versioned : versioned.replace(STATIC_ADDRESS, `$1$2?v=${version}`);
 }
 
+/** By address; the bundler names outputs by their place under the folder `out`. */
+function moduleImports(bundles: Metafile[]): ModuleImports {
+  const address = (output: string) => output.replace(/^out/, '');
+  const modules = bundles.flatMap(({outputs}) => Object.entries(outputs));
+  return new Map(
+    modules.map(([output, {imports}]) => {
+      const own = imports.filter(({external}) => !external);
+      const of = (later: boolean) =>
+        own.filter(({kind}) => (kind === 'dynamic-import') === later).map(({path}) => address(path));
+      return [address(output), {now: of(false), later: of(true)}];
+    }),
+  );
+}
+
 /**
- * A module that keeps state must exist once on the page. Sources that end up in two outputs therefore may hold no
- * module-level variable or collection; what they need of another script they look up in the page scope.
+ * A module that keeps state must exist once on the page, and code that is there twice is loaded twice. So a source may
+ * end up in two outputs only where `IN_SEVERAL_OUTPUTS` lists it.
  */
 function secondCopies(bundles: Metafile[]): string | null {
   const seen = new Map<string, string[]>();
   for (const {outputs} of bundles) {
     for (const [output, {inputs}] of Object.entries(outputs)) {
-      for (const input of Object.keys(inputs)) seen.set(input, [...(seen.get(input) ?? []), output]);
+      for (const [input, {bytesInOutput}] of Object.entries(inputs)) {
+        if (bytesInOutput > 0) seen.set(input, [...(seen.get(input) ?? []), output]);
+      }
     }
   }
-  const state = /^(?:export )?(?:let |const \w+(?:: [^=]+)? = new (?:Weak)?(?:Map|Set)\b)/m;
   const copied = [...seen].filter(
-    ([input, outputs]) =>
-      outputs.length > 1 && /\.ts$/.test(input) && state.test(readFileSync(join(ROOT, input), 'utf8')),
+    ([input, outputs]) => outputs.length > 1 && !/\.css$/.test(input) && !IN_SEVERAL_OUTPUTS.has(input),
   );
   if (copied.length === 0) return null;
   const list = copied.map(([input, outputs]) => `  ${input}: ${outputs.join(', ')}`).join('\n');
-  return `These sources keep state and would be on the page more than once:\n${list}`;
+  return `These sources would be on the page more than once. Read what you need of another script from the page scope, or
+list a small source without any state in IN_SEVERAL_OUTPUTS (build/page-scripts.ts):\n${list}`;
 }
 
 /** Changes whenever a source, a packaged file, a setting of the page or the build itself does. */

@@ -3,6 +3,9 @@ import {PAGE_SCRIPTS, PAGE_STYLES} from './page-scripts.ts';
 
 type Files = Map<string, Uint8Array | string>;
 
+/** What each module brings along, and what it fetches only when its code asks for it; all by address. */
+export type ModuleImports = Map<string, {now: string[]; later: string[]}>;
+
 const ICONS = [
   {path: '/icon.svg', sizes: 'any', type: 'image/svg+xml', purpose: 'any'},
   {path: '/icons/passenger-192.png', sizes: '192x192', type: 'image/png', purpose: 'any'},
@@ -25,12 +28,12 @@ const REQUIRED = [
   /^\/icons\//,
   /^\/shared\/maps\/(map-worker|mobility-renderer|building-\w+-worker)\.js$/,
   /^\/shared\/maps\/maplibre-gl\.css$/,
+  /^\/shared\/maps\/chunks\/passenger-place-fallback-/,
 ];
 
-/** Kept once the page has asked for them. */
+/** Kept once the page has asked for them, like every module that the engine loads later. */
 const OPTIONAL = [
   /^\/shared\/maps\/(vehicle-inspection|boarding-scene|architectural-guide)\.js$/,
-  /^\/shared\/maps\/chunks\/(satellite|vehicle-layers)-/,
   /^\/shared\/aura\.js$/,
   /^\/models\/(vehicle|passenger-hyundai-ioniq|passenger-hyundai-boarding)\.glb$/,
   /^\/models\/passenger-hyundai-preview\.png$/,
@@ -68,20 +71,24 @@ export function installManifest(files: Files) {
 }
 
 /** The record from which the worker learns what to keep for a start without a network. */
-export function assetRecord(files: Files, iconVersions: Record<string, string>, version: string): string {
+export function assetRecord(
+  files: Files,
+  imports: ModuleImports,
+  iconVersions: Record<string, string>,
+  version: string,
+): string {
   const paths = [...files.keys()].sort();
-  const chunks = paths.filter(
-    path => path.startsWith('/shared/maps/chunks/') && !OPTIONAL.some(test => test.test(path)),
-  );
+  const listed = (list: RegExp[]) => paths.filter(path => list.some(test => test.test(path)));
+  const first = withImports(listed(REQUIRED), imports);
+  const later = [...first].flatMap(path => imports.get(path)?.later ?? []);
   const required = [
     '/',
     '/manifest.webmanifest',
     ...PAGE_STYLES.map(({path}) => path),
     ...PAGE_SCRIPTS.map(({path}) => path),
-    ...paths.filter(path => REQUIRED.some(test => test.test(path))),
-    ...chunks,
+    ...first,
   ];
-  const optional = paths.filter(path => OPTIONAL.some(test => test.test(path)));
+  const optional = [...withImports([...listed(OPTIONAL), ...later], imports)].filter(path => !first.has(path));
   const counts = {required: required.length, optional: optional.length, together: required.length + optional.length};
   for (const list of Object.keys(LIMITS) as (keyof typeof LIMITS)[]) {
     if (counts[list] > LIMITS[list]) {
@@ -90,4 +97,11 @@ export function assetRecord(files: Files, iconVersions: Record<string, string>, 
   }
   const record = {version, apps: {passenger: {shell: '/', required, optional, iconVersions}}};
   return `self.OstrelPwaAssets=${JSON.stringify(record)};`;
+}
+
+/** These modules and everything without which they cannot start. */
+function withImports(paths: string[], imports: ModuleImports): Set<string> {
+  const all = new Set(paths);
+  for (const path of all) for (const needed of imports.get(path)?.now ?? []) all.add(needed); // the set grows as we go
+  return all;
 }

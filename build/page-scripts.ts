@@ -107,3 +107,23 @@ export const STATIC_FILES: ServedFile[] = [
   {path: '/icon.svg', source: 'passenger/icon.svg'},
   {path: '/google-g.png', source: 'passenger/google-g.png'},
 ].filter(written);
+
+/**
+ * Small sources without any state that several scripts carry a copy of. Everything else exists once on the page: types
+ * may be imported across scripts, and the rest is read from the page scope.
+ */
+export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
+  'passenger/active/appearance/daylight-weight.ts',
+  'passenger/app/library.ts',
+  'passenger/app/neighbours.ts',
+  'passenger/app/ride/ride-record.ts',
+  'passenger/booking-fee/booking-fee.ts',
+  'shared/lib/flat-map-widget.ts',
+  'shared/lib/formats.ts',
+  'shared/lib/page.ts',
+  'shared/lib/release.ts',
+  'shared/lib/ui-motion/durations.ts',
+  'shared/page-scope.ts',
+  'shared/shown-text.ts',
+  'shared/when-needed.ts',
+]);

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import type {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
-import type {MapSceneOptions, RendererMap} from '../../passenger/active/types.ts';
+import type {MapSceneOptions, RendererMap} from '../../shared/mobility-map/contract.ts';
 import type {page as names} from '../../shared/page-scope.ts';
 import type {Bench, Figure} from '../bench.ts';
 import {longestTask} from '../trace.ts';

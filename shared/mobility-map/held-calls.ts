@@ -1,4 +1,4 @@
-import type {MapOperations, RideOperations} from '../../passenger/active/types.ts';
+import type {MapOperations, RideOperations} from './contract.ts';
 
 export type Operation = keyof (MapOperations & RideOperations);
 

@@ -1,5 +1,5 @@
-import type {MapEngine, RideSceneOptions, RideSceneProxy} from '../../passenger/active/types.ts';
 import {page, publish} from '../page-scope.ts';
+import type {MapEngine, RideSceneOptions, RideSceneProxy} from './contract.ts';
 import {createRiderGpsLayers} from './rider-gps.ts';
 import {createSceneLoader} from './scene-loader.ts';
 
@@ -12,11 +12,13 @@ declare global {
   }
 }
 
+/** Type only: the bundler leaves the engine where it is, and the compiler holds it to what callers expect. */
+type Engine = typeof import('../maps/mobility-renderer.ts') & Pick<MapEngine, 'Scene'>;
+
 const asset = (path: string) => page.ostrelAssetUrl?.(path) ?? path;
 
 const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoader({
-  // By address, so that the bundler leaves the engine where it is.
-  importEngine: (): Promise<MapEngine> => import(asset('/shared/maps/mobility-renderer.js')),
+  importEngine: (): Promise<MapEngine> => import(asset('/shared/maps/mobility-renderer.js')) as Promise<Engine>,
   importPickupStreet: () => import(asset('/pickup-street.js')),
   takeEarlyMap() {
     const early = page.OstrelPassengerMapStartup;

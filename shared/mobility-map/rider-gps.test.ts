@@ -1,5 +1,5 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import type {FlatMap, RendererMap} from '../../passenger/active/types.ts';
+import type {FlatMap, RendererMap} from './contract.ts';
 import {createRiderGpsLayers, features, observation, type RiderScene} from './rider-gps.ts';
 
 const NOW = Date.UTC(2026, 5, 1, 9);

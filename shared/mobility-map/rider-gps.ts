@@ -1,9 +1,9 @@
 import type {Feature, FeatureCollection} from 'geojson';
 import type {LayerGroup} from 'leaflet';
 import type {GeoJSONSource} from 'maplibre-gl';
-import type {FlatMap, LngLat, RendererMap} from '../../passenger/active/types.ts';
 import type {FlatMapWidget} from '../lib/flat-map-widget.ts';
 import {page} from '../page-scope.ts';
+import type {FlatMap, LngLat, RendererMap} from './contract.ts';
 
 /** A checked position of the device. */
 export interface GpsObservation {

@@ -1,6 +1,6 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import type {MapEngine, MapSceneOptions} from '../../passenger/active/types.ts';
 import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
+import type {MapEngine, MapSceneOptions} from './contract.ts';
 import {OPERATIONS} from './held-calls.ts';
 import {createSceneLoader} from './scene-loader.ts';
 

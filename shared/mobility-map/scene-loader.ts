@@ -1,3 +1,4 @@
+import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
 import type {
   ActiveRideMapConfig,
   LoadedScene,
@@ -8,8 +9,7 @@ import type {
   PublicConfig,
   RideSceneOptions,
   RideSceneProxy,
-} from '../../passenger/active/types.ts';
-import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
+} from './contract.ts';
 import {heldCalls, OPERATIONS, type Operation} from './held-calls.ts';
 
 /** One answer to the configuration request serves every map of the page that starts within this time. */

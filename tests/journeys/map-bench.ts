@@ -1,7 +1,7 @@
 import type {Page} from '@playwright/test';
 import type {CityParts} from '../../passenger/active/map-scene/city-parts.ts';
 import type {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
-import type {MapSceneOptions} from '../../passenger/active/types.ts';
+import type {MapSceneOptions} from '../../shared/mobility-map/contract.ts';
 import type {page as names} from '../../shared/page-scope.ts';
 
 interface Bench {

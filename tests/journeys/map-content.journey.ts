@@ -1,4 +1,4 @@
-import type {LatLng, LatLngPair} from '../../passenger/active/types.ts';
+import type {LatLng, LatLngPair} from '../../shared/mobility-map/contract.ts';
 import {openBench} from './map-bench.ts';
 import {expect, test} from './service.ts';
 

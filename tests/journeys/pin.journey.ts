@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import type {MobilitySceneProxy} from '../../passenger/active/types.ts';
+import type {MobilitySceneProxy} from '../../shared/mobility-map/contract.ts';
 import type {LatLng, PickupAccessRequest} from '../../shared/records.ts';
 import {putFinger} from './finger.ts';
 import {expect, test} from './service.ts';

@@ -118,6 +118,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/app/neighbours.ts',
   'passenger/app/ride/ride-record.ts',
   'passenger/booking-fee/booking-fee.ts',
+  'shared/ground.ts',
   'shared/lib/flat-map-widget.ts',
   'shared/lib/formats.ts',
   'shared/lib/page.ts',

@@ -1,4 +1,5 @@
 import type {FeatureCollection} from 'geojson';
+import {metresApart} from '../../shared/ground.ts';
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
@@ -8,7 +9,6 @@ import {goHome} from './home/home.ts';
 import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
 import {refinePickupLabelFromGps} from './home/pickup-label.ts';
 import {element, isVisible, visibleScreen} from './library.ts';
-import {metresApart} from './local-metres.ts';
 import {motion} from './neighbours.ts';
 import {enterPin} from './pin/pin.ts';
 import {renderRide} from './ride/ride-status.ts';

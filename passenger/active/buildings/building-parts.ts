@@ -1,4 +1,5 @@
 import type {Feature, Polygon, Position} from 'geojson';
+import {METRES_PER_DEGREE} from '../../../shared/ground.ts';
 import {GRAPHITE_LIGHT} from '../style/graphite-materials.ts';
 
 /** What the mesh of a part is made from; everything else of its properties is only carried along. */
@@ -149,7 +150,6 @@ function outerBox(polygon: Position[][]): GeographicBox | null {
   return polygon.length > 0 ? box : null;
 }
 
-const METRES_PER_DEGREE = 111_320;
 const RADIANS = Math.PI / 180;
 /** Where the shadow of a metre of height falls, metres east and north. */
 const SHADOW = {

@@ -1,3 +1,4 @@
+import {METRES_PER_DEGREE} from '../../../shared/ground.ts';
 import type {LatLng, LngLat} from '../types.ts';
 import {PASSENGER_FIELD_OF_VIEW} from './camera.ts';
 
@@ -6,7 +7,6 @@ import {PASSENGER_FIELD_OF_VIEW} from './camera.ts';
  * and along the camera's bearing.
  */
 
-const METRES_PER_DEGREE = 111_320;
 const RADIANS = Math.PI / 180;
 const WORLD_METRES = 2 * Math.PI * 6371008.8;
 const NOTHING = 1e-6;

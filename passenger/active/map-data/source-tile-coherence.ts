@@ -1,3 +1,4 @@
+import {METRES_PER_DEGREE} from '../../../shared/ground.ts';
 /** A tile without its world copy. */
 export interface CanonicalTile {
   z: number;
@@ -25,7 +26,6 @@ export interface TileEvent {
 const BUFFER = 1 / 8; // tiles
 /** How far light and contact shading reach beyond a footprint. */
 const REACH = 400; // m
-const METRES_PER_DEGREE = 111_320;
 
 const isTile = (tile: unknown): tile is CanonicalTile => {
   const {z, x, y} = Object(tile) as CanonicalTile;

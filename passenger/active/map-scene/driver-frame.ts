@@ -1,3 +1,4 @@
+import {metresApart} from '../../../shared/ground.ts';
 import {blendCameraFrames, mobilityZoomPitchLimit} from '../camera/camera.ts';
 import {DRIVER_PICKUP_FRAME, driverFrameShare, driverPickupFrame} from '../camera/camera-driver.ts';
 import {validPosition} from '../route/geometry.ts';
@@ -66,8 +67,7 @@ export class DriverFrame {
       return;
     }
     const {releaseMetres, releaseSpeed, releaseMs} = DRIVER_PICKUP_FRAME;
-    const east = (lng - this.#origin.lng) * Math.cos((lat * Math.PI) / 180);
-    const moved = Math.hypot(east, lat - this.#origin.lat) * 111_320;
+    const moved = metresApart({lat, lng}, this.#origin);
     if (moved < releaseMetres && !((speed ?? 0) >= releaseSpeed)) return;
     this.#releaseAt = Math.max(performance.now(), camera.cameraTransitionUntil);
     this.#handBack(this.#releaseAt + releaseMs + 50);

@@ -1,3 +1,4 @@
+import {METRES_PER_DEGREE} from '../../../shared/ground.ts';
 import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {DeviceHints, LatLng, LngLat, QualityTier, VehiclePose} from '../types.ts';
 
@@ -10,7 +11,6 @@ import type {DeviceHints, LatLng, LngLat, QualityTier, VehiclePose} from '../typ
 
 export type Route = readonly LngLat[];
 
-const METRES_PER_DEGREE = 111_320;
 const RADIANS = Math.PI / 180;
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -1,9 +1,9 @@
+import {metresApart} from '../../../shared/ground.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
 import type {MobilitySceneProxy, RendererMap} from '../../active/types.ts';
 import {activeAddressField} from '../booking/search.ts';
 import {MY_LOCATION_LABEL, pickupFieldText} from '../formats.ts';
 import {element, isVisible} from '../library.ts';
-import {metresApart} from '../local-metres.ts';
 import {booking, type GpsObservation, passengerSession, shell} from '../state.ts';
 import {bookingPlace, renderHomePickup} from './home.ts';
 import {renderedPickupStreet} from './pickup-street.ts';

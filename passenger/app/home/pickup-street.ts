@@ -1,6 +1,6 @@
+import {localMetres} from '../../../shared/ground.ts';
 import type {LatLng} from '../../../shared/records.ts';
 import type {RendererMap} from '../../active/types.ts';
-import {localMetres} from '../local-metres.ts';
 
 const REACH = 34; // m to each side of the fix
 const BESIDE = 18; // m; a street further away is not where the passenger stands

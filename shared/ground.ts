@@ -1,0 +1,14 @@
+import type {LatLng} from './records.ts';
+
+/** Of latitude, and of longitude at the equator. */
+export const METRES_PER_DEGREE = 111_320;
+
+/** Metres east and north of an origin, as if the ground were flat: good for a few streets. */
+export function localMetres(origin: LatLng): (point: LatLng) => [east: number, north: number] {
+  const eastward = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
+  return ({lat, lng}) => [(lng - origin.lng) * eastward, (lat - origin.lat) * METRES_PER_DEGREE];
+}
+
+export function metresApart(origin: LatLng, point: LatLng): number {
+  return Math.hypot(...localMetres(origin)(point));
+}

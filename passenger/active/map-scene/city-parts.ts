@@ -15,6 +15,8 @@ import type {
   TrafficSnapshot,
   VehiclePose,
 } from '../types.ts';
+import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
+import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 
 /** The road as an animated ribbon; it also draws the route once from the car to its end. */
 export interface RouteMotionLayer extends SceneLayer {
@@ -163,10 +165,10 @@ export interface VehicleLayerOptions {
   modelUrl: string | null;
   ownVehicle: boolean;
   captureProjection(): boolean;
-  onScreenProjection(projection: unknown): void;
+  onScreenProjection(projection: VehicleScreenBox | null): void;
   getThemeWeight(): number;
   getLampDaylight(): number;
-  getRidePresentation(): unknown;
+  getRidePresentation(): RidePresentationSample | null;
   displayScale: number | (() => number);
   minimumDisplayZoom: number;
   development: boolean;
@@ -185,4 +187,5 @@ export interface VehicleModule {
 export const CITY_PARTS: CityParts = {
   routeMotion: passengerRouteMotionLayer,
   loadCloseCity: () => import('../close-city.ts').then(({CLOSE_CITY}) => CLOSE_CITY),
+  loadVehicle: () => import('../vehicle/vehicle-layers.ts'),
 };

@@ -1,7 +1,7 @@
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
+import {passengerFleetIconOpacity} from '../city-cars/fleet-icon-opacity.ts';
 import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style/style.ts';
-import {expression} from '../style/style-expressions.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
 import type {CityCarsLayer, CloseCity, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
 import {loadOnce} from './load-once.ts';
@@ -9,7 +9,6 @@ import {empty, line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {statistics} from './statistics.ts';
 
-const UNDER_CARS = expression('step', ['zoom'], 1, 14, 0);
 const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
 const LOAD_AGAIN_MS = 20_000;
 
@@ -319,7 +318,7 @@ export class SceneLayers {
   fadeFleetIcons(): void {
     const {map, displayMode} = this.#scene;
     if (!this.passengerCars?.ready() || !map?.getLayer('fleet-cars')) return;
-    map.setPaintProperty('fleet-cars', 'icon-opacity', displayMode === '3d' ? UNDER_CARS : 1);
+    map.setPaintProperty('fleet-cars', 'icon-opacity', displayMode === '3d' ? passengerFleetIconOpacity : 1);
   }
 
   setCloseCityQuality(quality: QualityTier): void {

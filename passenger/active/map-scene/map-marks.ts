@@ -1,5 +1,6 @@
 import type {Feature, FeatureCollection, LineString} from 'geojson';
 import {page} from '../../../shared/page-scope.ts';
+import {roundedRectPath} from '../city-cars/canvas-path.ts';
 import type {LngLat, RendererMap} from '../types.ts';
 
 interface PassengerLocale {
@@ -51,7 +52,7 @@ export function fleetSprite(map: RendererMap, id: string, body: string, roof: st
   };
   const rounded = (color: string, box: [x: number, y: number, width: number, height: number], radii: number[]) => {
     context.beginPath();
-    context.roundRect(...box, radii);
+    roundedRectPath(context, ...box, radii);
     context.fillStyle = color;
     context.fill();
   };

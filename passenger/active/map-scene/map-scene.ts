@@ -34,6 +34,8 @@ import type {
   TrafficSnapshot,
   VehiclePose,
 } from '../types.ts';
+import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
+import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 import {SceneAppearance} from './appearance.ts';
 import {CameraMoves} from './camera-moves.ts';
 import {CITY_PARTS, type CityParts} from './city-parts.ts';
@@ -253,10 +255,10 @@ export class MapScene implements LoadedScene {
     return false;
   }
 
-  vehicleProjected(_projection: unknown): void {}
+  vehicleProjected(_projection: VehicleScreenBox | null): void {}
 
   /** How the ride wants its car shown at this moment. */
-  ridePresentationNow(): unknown {
+  ridePresentationNow(): RidePresentationSample | null {
     return null;
   }
 

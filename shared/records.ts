@@ -693,6 +693,7 @@ export interface DriverPosition extends VehicleFix {
   driver_id?: Id;
   assigned_at?: Instant;
   eta_s?: number | null;
+  eta_approximate?: boolean;
 }
 
 export interface RideNotification {

@@ -6,3 +6,4 @@ setWorkerUrl(page.ostrelAssetUrl?.(WORKER) ?? WORKER);
 prewarm(); // the worker loads while the page still waits for what its first map depends on
 
 export {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
+export {Scene} from '../../passenger/active/ride-scene/scene.ts';

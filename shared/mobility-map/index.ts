@@ -13,7 +13,7 @@ declare global {
 }
 
 /** Type only: the bundler leaves the engine where it is, and the compiler holds it to what callers expect. */
-type Engine = typeof import('../maps/mobility-renderer.ts') & Pick<MapEngine, 'Scene'>;
+type Engine = typeof import('../maps/mobility-renderer.ts');
 
 const asset = (path: string) => page.ostrelAssetUrl?.(path) ?? path;
 

@@ -35,7 +35,7 @@ export class MapRendering {
 
   /** The renderer map that has the display mode; a new one counts as a change. */
   #modeMap: RendererMap | null = null;
-  #pitchLock: {map: RendererMap; finish: () => void} | null = null;
+  #pitchLock: {map: RendererMap; finish: (event?: object) => void} | null = null;
   #switches = 0;
   /** The switch whose camera still moves; until then the close city waits. */
   #moving = 0;
@@ -226,13 +226,15 @@ export class MapRendering {
       map.setMaxPitch(mode === '2d' ? 0 : MOBILITY_MAX_PITCH);
       return;
     }
-    const finish = () => {
+    const finish = (event: object = {}) => {
       if (this.#pitchLock?.finish !== finish) return;
+      if ('passengerFollowFrame' in event && map.getPitch() > 0) return; // it lies down while it rides with the car
+      map.off('moveend', finish);
       this.#pitchLock = null;
       if (!this.#scene.destroyed && this.#scene.map === map && this.displayMode === '2d') map.setMaxPitch(0);
     };
     this.#pitchLock = {map, finish};
-    map.once('moveend', finish);
+    map.on('moveend', finish);
   }
 
   clearDisplayPitchLock(): void {

@@ -1,0 +1,273 @@
+import {
+  type CameraState,
+  type FollowContext,
+  mobilityZoomPitchLimit,
+  passengerFollowCamera,
+  rideCameraState,
+} from '../camera/camera.ts';
+import {PASSENGER_APPROACH_OVERVIEW, passengerApproachCamera, passengerPickupCamera} from '../camera/camera-pair.ts';
+import {
+  nextRouteTurnDistance,
+  passengerCameraRoute,
+  passengerCameraRouteFits,
+  passengerRouteTurnFraming,
+  remainingRouteDistance,
+} from '../camera/camera-route.ts';
+import {groundOffset} from '../camera/ground-fit.ts';
+import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
+import {reduced} from '../map-scene/motion.ts';
+import {splitRoute, validPosition} from '../route/geometry.ts';
+import type {CameraFrame, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
+import type {CameraOrigin} from './departure-camera.ts';
+import {frameLoop} from './frame-loop.ts';
+import type {Scene} from './scene.ts';
+
+type Road = readonly LngLat[];
+
+const APPROACH_ROUTE_SAMPLES = 48;
+
+interface Measured {
+  context: FollowContext;
+  state: CameraState;
+}
+
+/**
+ * What the ride's map shows in one frame. The road is measured once for each fix; a frame only calculates, and always in
+ * one order: follow, pickup, buildings; then whoever leads the camera there: departure, the way back to the car, or else
+ * the steady hand that every other change goes through.
+ */
+export class RideComposition {
+  readonly #scene: Scene;
+  /** The share of the far overview in the last frame, 0 to 1. */
+  approachOverviewWeight = 0;
+  readonly #hand = new SteadyCamera();
+  #stopPainting: (() => void) | null = null;
+
+  /** At the accepted fix. */
+  #measured: Measured | null = null;
+  /** At the drawn car, which is still on its way there. */
+  #rendered: (Measured & {ahead: LatLng | null}) | null = null;
+  readonly #approachRoute = new Float64Array(2 * APPROACH_ROUTE_SAMPLES);
+  #approachRouteCount = 0;
+
+  constructor(scene: Scene) {
+    this.#scene = scene;
+  }
+
+  // ── Once for each fix ──────────────────────────────────────────────────────────────────────────────────────────
+
+  /**
+   * Reads the road ahead at an accepted position; `rendered` reads it for the drawn car too, which may still be before
+   * a junction that the fix has passed.
+   */
+  updateCameraContext(
+    position: LatLng & {speed?: number | null},
+    {rendered = true} = {},
+  ): {remaining: Road; changed: boolean} {
+    const {route, car, ride, mode} = this.#scene;
+    const speed = position.speed ?? 0;
+    const {remaining} = splitRoute(route.coordinates, position);
+    const origin = rendered && validPosition(car.pose) ? car.pose : position;
+    const visual = splitRoute(route.road, origin).remaining;
+    this.#sampleApproachRoute(ride?.status === 'assigned' ? visual : []);
+
+    const measure = (road: Road, from: LatLng): Measured & {near: Road} => {
+      const near = passengerCameraRouteFits(road, from) ? passengerCameraRoute(road) : [];
+      const riding = mode === 'navigation' && ride?.status === 'in_progress';
+      const context = {
+        speed,
+        nextTurnDistance: nextRouteTurnDistance(near),
+        routeAheadDistance: remainingRouteDistance(near),
+        turnFraming: riding ? passengerRouteTurnFraming(near, speed) : null,
+      };
+      const targetDistance = this.targetDistance(from);
+      return {context, state: rideCameraState({status: ride?.status, targetDistance, ...context}), near};
+    };
+    const seen = measure(visual, origin);
+    this.#rendered = {...seen, ahead: this.#scene.rideParts.roadAhead?.(seen.near) ?? null};
+    const before = JSON.stringify(this.#measured);
+    const {context, state} = measure(remaining, position);
+    this.#measured = {context, state};
+    return {remaining, changed: JSON.stringify(this.#measured) !== before};
+  }
+
+  /** The road is another one, or none. */
+  forgetRoad(): void {
+    this.#measured = null;
+    this.#rendered = null;
+    this.#approachRouteCount = 0;
+  }
+
+  /** Before the first measurement under a new status or target. */
+  assumeState(): void {
+    const {ride, car} = this.#scene;
+    const targetDistance = this.targetDistance(car.pose);
+    this.#measured = {context: {}, state: rideCameraState({status: ride?.status, targetDistance})};
+  }
+
+  /** Metres from the car to the flag; infinite while either is unknown. */
+  targetDistance(from: LatLng | null): number {
+    const {target} = this.#scene.content;
+    if (!validPosition(from) || !validPosition(target)) return Number.POSITIVE_INFINITY;
+    const {east, north} = groundOffset(from, target);
+    return Math.hypot(east, north);
+  }
+
+  #sampleApproachRoute(road: Road): void {
+    const samples = Math.min(road.length, APPROACH_ROUTE_SAMPLES);
+    let count = 0;
+    for (let i = 0; i < samples; i++) {
+      const [lng, lat] = road[samples > 1 ? Math.round((i * (road.length - 1)) / (samples - 1)) : 0] ?? [];
+      if (lng === undefined || lat === undefined || !Number.isFinite(lng + lat)) continue;
+      this.#approachRoute[2 * count] = lng;
+      this.#approachRoute[2 * count + 1] = lat;
+      count++;
+    }
+    this.#approachRouteCount = count;
+  }
+
+  // ── In every frame ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The camera follows the car close by. */
+  hasNearVehicle(): boolean {
+    const {camera, view, ride, car} = this.#scene;
+    const followable = ride?.status === 'assigned' || ride?.status === 'waiting' || ride?.status === 'in_progress';
+    return camera.follow && view.mode === 'near' && followable && validPosition(car.pose);
+  }
+
+  /** What the camera should show of the car at this moment. */
+  compose(now = performance.now()): CameraFrame | null {
+    const {car, corridor} = this.#scene;
+    if (!car.pose) return null;
+    const {frame, framing, far} = this.#frame(car.pose);
+    this.approachOverviewWeight = far;
+    const steered = corridor.steer(frame, this.#rendered?.ahead ?? null, far, now);
+    this.#writeDevelopment(framing);
+    return steered;
+  }
+
+  /** The next frame on the way there. */
+  next(now = performance.now()): CameraFrame | null {
+    const {car, view, departure, corridor, map, taxi} = this.#scene;
+    const wanted = this.compose(now);
+    if (!wanted || !car.pose || !map) return wanted;
+    if (departure.holds) return departure.holding(wanted, car.pose, now);
+    if (view.returns) return view.returning(wanted, car.pose, now);
+    if (reduced() || !taxi.wasSeen(now)) return wanted;
+    const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, now);
+    if (!this.#hand.settled || corridor.turning) this.keepPainting();
+    return frame;
+  }
+
+  /** Car, road and pickup, as far as they belong into the view. */
+  #frame(pose: VehiclePose): {frame: CameraFrame; framing: string; far: number} {
+    const {car, camera, content, rendering, ride, mode, quality, displayMode, options} = this.#scene;
+    const {width, height} = car.size;
+    const near = this.hasNearVehicle();
+    const {context, state} = this.#rendered ?? this.#measured ?? {};
+    const low = quality === 'low';
+    const flat = displayMode === '2d';
+    const insets = camera.cameraPadding;
+    const follow = passengerFollowCamera({
+      pose,
+      quality,
+      mode,
+      displayMode,
+      native3dOnLow: options.native3dOnLow === true,
+      width,
+      height,
+      insets,
+      state,
+      ...context,
+      near,
+    });
+    const pair = {follow, pose, target: content.target, width, height, insets};
+
+    if (near && ride?.status === 'assigned') {
+      const cityOverview = rendering.cityOverview();
+      const approach = passengerApproachCamera({
+        ...pair,
+        route: this.#approachRoute,
+        routeCount: this.#approachRouteCount,
+        maxPitch: flat ? 0 : low ? follow.pitch : Number.POSITIVE_INFINITY,
+        pitchLimit: rendering.nativeSpatialEnabled() ? zoom => mobilityZoomPitchLimit(zoom, cityOverview) : null,
+        minZoom: low ? PASSENGER_APPROACH_OVERVIEW.lowMinZoom : PASSENGER_APPROACH_OVERVIEW.minZoom,
+      });
+      if (approach) return {frame: approach.options, framing: approach.framing, far: approach.far};
+    }
+    if (near && ride?.status === 'waiting' && !flat && !low) {
+      const frame = passengerPickupCamera(pair);
+      if (frame) return {frame, framing: 'pair', far: 0};
+    }
+    return {frame: follow, framing: 'follow', far: 0};
+  }
+
+  // ── On the way ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Paints until the camera has arrived. A car that moves is painted anyway. */
+  keepPainting(): void {
+    const scene = this.#scene;
+    const {map} = scene;
+    this.#stopPainting ??= frameLoop(() => {
+      const {car, camera, gestures, view, departure, corridor} = scene;
+      const follows = !scene.destroyed && scene.map === map && scene.loaded && camera.follow;
+      if (!follows || !car.pose || !scene.isVisible()) {
+        this.stopPainting();
+        return false;
+      }
+      if (gestures.gestureOrigin) {
+        view.cancelReturn(); // once the finger lifts, the camera sets off from what it shows then
+        return true;
+      }
+      if (!car.animation) scene.renderPose();
+      const moves = view.returns || departure.rising || corridor.turning || !this.#hand.settled;
+      if (!moves) this.stopPainting();
+      return moves;
+    });
+  }
+
+  stopPainting(): void {
+    this.#stopPainting?.();
+    this.#stopPainting = null;
+  }
+
+  /** Lets the camera follow to what it should show of a car that stands; a picture that is right already stays. */
+  settle(): void {
+    const {map, car, camera, gestures} = this.#scene;
+    if (!map || !car.pose || car.animation || !camera.follow || gestures.gestureOrigin) return;
+    const wanted = this.compose();
+    if (wanted && !looksAlike(cameraOf(map), wanted, car.pose)) this.#scene.renderPose();
+  }
+
+  /** The camera as it is now. */
+  cameraOrigin(): CameraOrigin | null {
+    const {map, car} = this.#scene;
+    if (!map) return null;
+    const {center, ...frame} = cameraOf(map);
+    return {...frame, center: {lng: center[0], lat: center[1]}, pose: car.pose};
+  }
+
+  #writeDevelopment(cameraFraming: string): void {
+    const {development, element, corridor} = this.#scene;
+    if (!development || !element) return;
+    const {offset, occluded} = corridor.result;
+    Object.assign(element.dataset, {
+      cameraCorridorOffset: offset.toFixed(1),
+      cameraCorridorOccluded: String(occluded),
+      cameraState: (this.#rendered ?? this.#measured)?.state ?? 'IDLE_CITY',
+      cameraFraming,
+    });
+  }
+}
+
+function cameraOf(map: RendererMap): CameraFrame {
+  const {lng, lat} = map.getCenter();
+  const {top = 0, bottom = 0, left = 0, right = 0} = map.getPadding();
+  return {
+    center: [lng, lat],
+    bearing: map.getBearing(),
+    zoom: map.getZoom(),
+    pitch: map.getPitch(),
+    padding: {top, bottom, left, right},
+  };
+}

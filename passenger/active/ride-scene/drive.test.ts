@@ -1,0 +1,103 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {wrappedDifference} from '../camera/camera.ts';
+import {focalLength, groundOffset, metreScale, seenFrom} from '../camera/ground-fit.ts';
+import type {CameraFrame, VehiclePose} from '../types.ts';
+import {besideRoad, DRIVE_END, recordedDrive} from './recorded-drive.fixture.ts';
+import {ASSIGNED_AT, rideRecord, rideScene} from './ride.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
+
+beforeEach(() => void vi.useFakeTimers({now: Date.parse(ASSIGNED_AT) + 5000}));
+afterEach(() => void vi.useRealTimers());
+
+/** Where the car stands on the screen, px from the middle of the clear view. */
+function onScreen({center: [lng, lat], bearing, zoom, pitch}: CameraFrame, car: VehiclePose) {
+  const scale = metreScale(zoom, car.lat);
+  const {right, forward} = seenFrom(bearing, groundOffset({lng, lat}, car));
+  const [focal, tilt] = [focalLength(844), (pitch * Math.PI) / 180];
+  const distance = focal + forward * scale * Math.sin(tilt);
+  return {x: (right * scale * focal) / distance, y: (forward * scale * Math.cos(tilt) * focal) / distance};
+}
+
+const CLEAR = {width: 390, height: 844 - 90 - 330};
+
+interface Worst {
+  zoom: number;
+  turn: number;
+  tilt: number;
+  /** px that the car jumps on the screen */
+  car: number;
+  /** m */
+  backwards: number;
+  offRoad: number;
+  fromMiddle: {x: number; y: number};
+}
+
+/** Plays a drive and keeps the largest difference between any two frames that follow each other. */
+async function play(status: 'assigned' | 'in_progress', options: object, tunnel?: number[]): Promise<Worst> {
+  const drive = recordedDrive(status, tunnel && {tunnel});
+  const {scene, map} = await rideScene({
+    options,
+    snapshot: () => new Promise(resolve => setTimeout(() => resolve(drive.snapshot()), 180)),
+  });
+  scene.setRide(rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END}));
+
+  const worst = {zoom: 0, turn: 0, tilt: 0, car: 0, backwards: 0, offRoad: 0, fromMiddle: {x: 0, y: 0}};
+  let last: {frame: CameraFrame; car: VehiclePose} | null = null;
+  const jump = map.jumpTo.getMockImplementation();
+  map.jumpTo.mockImplementation(frame => {
+    jump?.(frame);
+    const car = scene.car.pose;
+    if (!car || !scene.taxi.framed) return;
+    const seen = onScreen(map.camera, car);
+    const most = (name: 'zoom' | 'turn' | 'tilt' | 'car' | 'backwards' | 'offRoad', value: number) => {
+      worst[name] = Math.max(worst[name], value);
+    };
+    if (last) {
+      const before = onScreen(last.frame, last.car);
+      most('zoom', Math.abs(map.camera.zoom - last.frame.zoom));
+      most('turn', Math.abs(wrappedDifference(map.camera.bearing, last.frame.bearing)));
+      most('tilt', Math.abs(map.camera.pitch - last.frame.pitch));
+      most('car', Math.hypot(seen.x - before.x, seen.y - before.y));
+      most('backwards', -seenFrom(car.heading, groundOffset(last.car, car)).forward);
+    }
+    most('offRoad', besideRoad(car));
+    worst.fromMiddle.x = Math.max(worst.fromMiddle.x, Math.abs(seen.x));
+    worst.fromMiddle.y = Math.max(worst.fromMiddle.y, Math.abs(seen.y));
+    last = {frame: map.camera, car};
+  });
+  while (!drive.arrived) {
+    await vi.advanceTimersByTimeAsync(drive.TICK);
+    const fix = drive.drive();
+    if (fix) scene.position(fix);
+  }
+  scene.destroy();
+  return worst;
+}
+
+test.each([
+  ['comes, in 3D', 'assigned', {}],
+  ['comes, on a flat map', 'assigned', {displayMode: '2d'}],
+  ['comes, on a weak phone', 'assigned', {qualityPreference: 'low', native3dOnLow: true}],
+  ['drives, in 3D', 'in_progress', {}],
+] as const)(
+  'a car that %s keeps to its road, and the camera follows it in one movement',
+  async (_, status, options) => {
+    const worst = await play(status, options);
+    expect(worst.backwards).toBeLessThan(0.01);
+    expect(worst.offRoad).toBeLessThan(5); // a corner is driven round
+    expect(worst.zoom).toBeLessThan(0.05);
+    expect(worst.turn).toBeLessThan(3);
+    expect(worst.tilt).toBeLessThan(1.5);
+    expect(worst.car).toBeLessThan(12);
+    expect(worst.fromMiddle.x).toBeLessThan(CLEAR.width / 2);
+    expect(worst.fromMiddle.y).toBeLessThan(CLEAR.height / 2);
+  },
+);
+
+test('after a long tunnel the car is elsewhere at once, and the camera goes there without a cut', async () => {
+  const worst = await play('assigned', {}, [700, 1000]);
+  expect(worst.zoom).toBeLessThan(0.05);
+  expect(worst.turn).toBeLessThan(3);
+});

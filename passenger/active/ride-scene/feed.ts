@@ -1,0 +1,424 @@
+import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
+import {poseTransitionTiming} from '../camera/camera.ts';
+import {passengerRouteGuidance} from '../camera/camera-route.ts';
+import {reduced} from '../map-scene/motion.ts';
+import {passengerVehiclePose, splitRoute, validPosition} from '../route/geometry.ts';
+import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
+import type {Scene} from './scene.ts';
+
+const AHEAD = 30_000; // ms that a fix may be dated ahead of this device's clock
+const STALE = 60_000; // ms; an older fix is shown as the last known position
+const CONTINUES = 15_000; // ms; after a longer gap the last place says nothing about the next
+const ASK_EVERY = 3000; // ms
+const ANSWER = 15_000; // ms; whoever has not answered by then has failed
+
+const LOST = 'Възстановяваме връзката';
+const FAILED = 'Обновяването на маршрута не успя';
+const NO_CAR = 'Очакваме позицията на автомобила';
+const LAST_KNOWN = 'Последна известна позиция';
+
+/** What of a record makes the map begin anew. Kept as text, since the page may change a record in place. */
+interface RideKeys {
+  assignment: string;
+  status: string;
+  address: string;
+}
+
+function rideKeys({id, driver, times, status, address_version, pickup, dropoff, stops}: RideRecord): RideKeys {
+  const place = (point?: {lat?: number; lng?: number; address?: string} | null) => [
+    point?.lat ?? null,
+    point?.lng ?? null,
+    point?.address ?? null,
+  ];
+  const halts = Array.isArray(stops) ? stops.map(place) : [];
+  return {
+    assignment: JSON.stringify([id, driver?.id, times?.assigned_at, driver?.vehicle?.plate]),
+    status,
+    address: JSON.stringify([address_version ?? null, place(pickup), place(dropoff), halts]),
+  };
+}
+
+const samePlace = (a: VehiclePose | null, b: VehiclePose) =>
+  a?.lat === b.lat && a.lng === b.lng && a.heading === b.heading;
+
+/**
+ * The ride, its car's fixes and the server's navigation snapshots, and what the map makes of them. Fixes carry times of
+ * the epoch; everything that moves on the screen runs on `performance.now()`.
+ */
+export class RideFeed {
+  readonly #scene: Scene;
+  ride: RideRecord | null = null;
+  /** A snapshot that was asked for under an older version is dropped. */
+  version = 0;
+  /** The live events arrive. */
+  connected = true;
+  /** The newest fix as it was reported. */
+  position: VehicleFix | null = null;
+  /** The map was hidden when a ride wanted it laid out. */
+  resizeOwed = false;
+
+  #keys: RideKeys | null = null;
+  #reframes = 0;
+  #staleReported = 0;
+  #expiry: ReturnType<typeof setTimeout> | undefined;
+  #asking = false;
+  #askedAt = 0;
+  #approximate = false;
+
+  constructor(scene: Scene) {
+    this.#scene = scene;
+  }
+
+  /** Time of the newest fix, 0 without one. */
+  get #lastTime(): number {
+    return this.#scene.car.rawLocation?.ts ?? 0;
+  }
+
+  // ── The ride ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  setRide(ride: RideRecord | null): void {
+    const scene = this.#scene;
+    if (!ride || scene.destroyed) return;
+    const {view, composition, departure, found, recapping, taxi, camera, approach} = scene;
+    const before = this.#keys;
+    const keys = rideKeys(ride);
+    const assigned = before?.assignment !== keys.assignment;
+    const stepped = before?.status !== keys.status;
+    const readdressed = !assigned && before.address !== keys.address;
+    const reframes = assigned || stepped || readdressed;
+
+    // Before anything changes: what the passenger sees now is where the next view begins.
+    const follows = camera.follow && !view.manualExplore && view.mode === 'near';
+    const continues = stepped && !assigned && follows && scene.loaded && validPosition(scene.car.pose) && !reduced();
+    const origin = continues ? composition.cameraOrigin() : null;
+
+    if (assigned) {
+      this.#clearExpiry();
+      this.#staleReported = 0;
+      scene.route.presentationStale = false;
+      taxi.forgetFraming();
+      departure.cancel();
+      view.cancelReturn();
+      if (scene.car.animation) scene.suspend();
+      recapping.forget();
+      found.forget();
+    }
+    scene.presentation.setRide(ride, performance.now(), {visible: scene.isVisible(), reducedMotion: reduced()});
+    if (assigned) {
+      this.position = null;
+      scene.car.forget();
+      view.manualExplore = false;
+    }
+    this.ride = ride;
+    this.#keys = keys;
+    taxi.retireModel();
+    if (!reframes) {
+      if (this.resizeOwed) this.#layOut(false);
+      return;
+    }
+
+    approach.reset();
+    if (assigned || stepped) {
+      found.hold(assigned && ride.status === 'assigned');
+      scene.mode = ride.status === 'in_progress' ? 'navigation' : 'approach';
+      composition.approachOverviewWeight = 0;
+      scene.route.applyRouteMaterial();
+    }
+    if (assigned) {
+      camera.follow = true;
+      scene.options.onFollow(true);
+      view.setMode('near');
+    }
+    scene.setTraffic(null);
+    scene.route.setRoute([]);
+    composition.forgetRoad();
+    this.#guide(null);
+    if (stepped) scene.map?.triggerRepaint();
+
+    const waits = ride.status === 'assigned' || ride.status === 'waiting';
+    if (ride.status === 'in_progress') scene.setTarget(ride.dropoff, {kind: 'dropoff'});
+    else scene.setTarget(ride.pickup, {kind: 'pickup', label: waits ? 'Вземане' : null});
+    composition.assumeState();
+    this.version++;
+    if (stepped) {
+      view.phaseResumed = false;
+      // The boarding window lies over the map: the camera leaves from here when it is seen again.
+      view.phaseOrigin = ride.status === 'in_progress' && scene.covered ? origin : null;
+      if (origin && scene.isVisible()) view.startReturn(origin);
+    }
+    scene.options.onEta?.(null, null);
+    void this.refresh();
+    this.#layOut(!origin);
+  }
+
+  /** Once there is a map: gives it its size and, unless the passenger looks around, the car. */
+  #layOut(recenters: boolean): void {
+    const scene = this.#scene;
+    const mine = ++this.#reframes;
+    this.resizeOwed = false;
+    void scene.ready.then(() => {
+      if (scene.destroyed || mine !== this.#reframes) return;
+      scene.approach.paint();
+      if (!scene.isVisible()) {
+        this.resizeOwed = true;
+        return;
+      }
+      scene.resize();
+      if (recenters && !scene.view.manualExplore) scene.recenter();
+    });
+  }
+
+  // ── The car ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  accept(fix: DriverPosition, {allowPositionEta = false} = {}): void {
+    const scene = this.#scene;
+    const {ride} = this;
+    if (scene.destroyed || !ride || !this.#isOurs(fix, ride)) return;
+    const now = Date.now();
+    const time = Date.parse(fix.ts);
+    if (!(time <= now + AHEAD)) return;
+    const stale = now - time >= STALE;
+    // Also when a newer fix has overtaken this one: the estimate is the newest there is.
+    if (allowPositionEta && !stale) scene.options.onEta?.(fix.eta_s ?? null, time, fix.eta_approximate === true);
+    const last = this.#lastTime;
+    if (time < last) return;
+    if (time === last) {
+      if (stale) this.#checkFreshness();
+      return;
+    }
+
+    const {car, camera, composition, view, route} = scene;
+    route.presentationStale = stale;
+    if (!stale) {
+      this.#staleReported = 0;
+      scene.options.onStatus('gps', '');
+    }
+    const {duration} = poseTransitionTiming({
+      elapsedMs: last ? time - last : Number.NaN,
+      hasPrevious: car.pose !== null,
+      reducedMotion: reduced(),
+    });
+    const previous = last && time - last <= CONTINUES ? car.targetPose : null;
+    const display = passengerVehiclePose(route.road, fix, previous, car.cameraSpeed);
+    const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
+
+    this.position = {...fix};
+    scene.setPose({...fix, ts: time}, false, display);
+    this.#scheduleExpiry(time);
+
+    scene.approach.observe(fix);
+    if (ride.status === 'in_progress') scene.recapping.trip.record(fix);
+    if (scene.isVisible() && !camera.follow && !view.manualExplore && !route.recapRoute) {
+      camera.follow = true;
+      scene.options.onFollow(true);
+    }
+    // Guidance measures from the fix itself, never from the car that was moved onto the road.
+    const exact = display.lat === fix.lat && display.lng === fix.lng;
+    this.updateNavigation(exact ? remaining : undefined);
+    if (changed) composition.settle();
+    if (!this.#askedAt || now - this.#askedAt >= ASK_EVERY) void this.refresh();
+  }
+
+  #isOurs(fix: DriverPosition, {id, driver, times}: RideRecord): boolean {
+    const {driver_id = driver?.id, assigned_at = times.assigned_at} = fix;
+    return fix.ride_id === id && validPosition(fix) && driver_id === driver?.id && assigned_at === times.assigned_at;
+  }
+
+  // ── Freshness ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+  #scheduleExpiry(time: number): void {
+    this.#clearExpiry();
+    const left = time + STALE - Date.now();
+    if (left <= 0) {
+      this.#checkFreshness();
+      return;
+    }
+    this.#expiry = setTimeout(() => {
+      if (this.#scene.destroyed || time !== this.#lastTime) return;
+      if (!this.#checkFreshness()) this.#scheduleExpiry(time); // the device's clock was set
+    }, left);
+  }
+
+  /** True when the newest fix is old; that is said once. */
+  #checkFreshness(): boolean {
+    const {car, route, options} = this.#scene;
+    const time = this.#lastTime;
+    if (!time || !(car.pose ?? this.position) || Date.now() - time < STALE) return false;
+    if (this.#staleReported === time) return true;
+    this.#staleReported = time;
+    route.presentationStale = true;
+    route.clearPresentationRoute();
+    options.onStatus('gps', LAST_KNOWN);
+    options.onEta?.(null, null);
+    this.#guide(null);
+    return true;
+  }
+
+  #clearExpiry(): void {
+    clearTimeout(this.#expiry);
+  }
+
+  // ── Route and turns ────────────────────────────────────────────────────────────────────────────────────────────
+
+  setRoute(
+    geometry: readonly LatLngPair[],
+    {approximate = false, reveal = false}: {approximate?: boolean; reveal?: boolean},
+  ): void {
+    const scene = this.#scene;
+    const {route, composition} = scene;
+    if (scene.destroyed) return;
+    const before = route.coordinates;
+    this.#approximate = approximate;
+    route.setRoute(geometry, {approximate, reveal});
+    scene.found.noteRoad();
+    if (route.coordinates !== before && this.position) {
+      composition.updateCameraContext({...this.position, ...scene.car.targetPose});
+      this.#alignLater(before.length === 0);
+    }
+    this.updateNavigation();
+  }
+
+  /** After the snapshot's own fix has had its turn: a car that came before its first road moves onto it. */
+  #alignLater(first: boolean): void {
+    const scene = this.#scene;
+    const {map, route} = scene;
+    const {version} = this;
+    const road = route.coordinates;
+    queueMicrotask(() => {
+      const current = !scene.destroyed && version === this.version && road === route.coordinates && map === scene.map;
+      if (!current) return;
+      if (first) this.#align();
+      scene.composition.settle();
+    });
+  }
+
+  #align(): void {
+    const scene = this.#scene;
+    const {car, route} = scene;
+    const {position} = this;
+    if (!position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
+    const time = Date.parse(position.ts);
+    if (time !== this.#lastTime || Date.now() - time >= CONTINUES) return;
+    const display = passengerVehiclePose(route.road, position, null, car.cameraSpeed);
+    if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
+  }
+
+  updateNavigation(remaining?: readonly LngLat[]): void {
+    const {ride, position} = this;
+    if (!position || ride?.status !== 'in_progress' || this.#approximate) {
+      this.#guide(null);
+      return;
+    }
+    this.#guide(
+      passengerRouteGuidance({
+        remaining: remaining ?? splitRoute(this.#scene.route.coordinates, position).remaining,
+        position,
+        ageMs: Date.now() - this.#lastTime,
+        status: ride.status,
+      }),
+    );
+  }
+
+  #guide(cue: ReturnType<typeof passengerRouteGuidance>): void {
+    this.#scene.options.onNavigation?.(cue);
+  }
+
+  // ── Snapshots ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Reads where the server sees the car, its road and its arrival; never two at a time. */
+  async refresh(): Promise<void> {
+    const scene = this.#scene;
+    const {ride, version} = this;
+    if (scene.destroyed || !ride || this.#asking || scene.route.recapRoute) return;
+    const isCurrent = () => !scene.destroyed && version === this.version && !scene.route.recapRoute;
+    this.#asking = true;
+    this.#askedAt = Date.now();
+    try {
+      const work = scene.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
+      const snapshot = (await within(work, ANSWER)) as NavigationSnapshot;
+      if (isCurrent()) this.#apply(snapshot, ride);
+    } catch {
+      if (isCurrent()) {
+        scene.approach.navigation(null);
+        scene.approach.paint();
+        this.#guide(null);
+        scene.options.onStatus('connection', FAILED);
+      }
+    }
+    this.#asking = false;
+    if (!scene.destroyed && version !== this.version) void this.refresh();
+  }
+
+  #apply(snapshot: NavigationSnapshot, {id}: RideRecord): void {
+    const scene = this.#scene;
+    const {ride, connected} = this;
+    if (!ride || !matches(snapshot, ride)) return;
+    const {route, position, assignment, eta_s, eta_approximate} = snapshot;
+    scene.approach.navigation(assignment ? snapshot : null);
+    scene.setRoute(route?.geometry ?? [], {approximate: route?.approximate === true});
+
+    const traffic = route?.traffic ?? null;
+    const verified = assignment && connected && route?.approximate === false && traffic?.provider === 'tomtom_orbis';
+    scene.setTraffic(ride.status !== 'assigned' || verified ? traffic : null);
+
+    if (position) {
+      const {driver_id, assigned_at} = assignment ?? {};
+      const ours = assignment ? {driver_id, assigned_at} : {};
+      const fix = {...position, ...ours, ride_id: id, eta_s: eta_s ?? null, eta_approximate: eta_approximate === true};
+      this.accept(fix as DriverPosition, {allowPositionEta: true});
+    } else if (this.#lastTime) {
+      this.#checkFreshness();
+    } else {
+      scene.options.onEta?.(null, null);
+      scene.options.onStatus('gps', NO_CAR);
+    }
+    scene.approach.paint();
+    if (scene.view.mode === 'route') scene.overview();
+    scene.options.onStatus('connection', '');
+  }
+
+  /** The server has a new snapshot. */
+  navigationChanged(): void {
+    if (this.#scene.destroyed || !this.ride) return;
+    this.version++;
+    this.#scene.approach.reset();
+    this.#scene.options.onEta?.(null, null);
+    this.#askedAt = 0;
+    void this.refresh();
+  }
+
+  connection(connected: boolean): void {
+    const scene = this.#scene;
+    if (scene.destroyed) return;
+    this.connected = connected;
+    scene.options.onStatus('connection', connected ? '' : LOST);
+    if (connected) {
+      void this.refresh();
+      return;
+    }
+    scene.approach.reset();
+    if (this.ride?.status === 'assigned') scene.setTraffic(null);
+    this.#guide(null);
+  }
+
+  destroy(): void {
+    this.version++;
+    this.#clearExpiry();
+  }
+}
+
+/** Whether a snapshot tells of this very assignment, in its present status. */
+function matches(snapshot: NavigationSnapshot, ride: RideRecord): boolean {
+  const {ride_id, status, assignment} = snapshot;
+  if (ride_id != null && ride_id !== ride.id) return false;
+  if (status != null && status !== ride.status) return false;
+  if (!assignment) return true;
+  return assignment.driver_id === ride.driver?.id && assignment.assigned_at === ride.times.assigned_at;
+}
+
+function within<Answer>(work: Promise<Answer>, ms: number): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('No answer')), ms);
+    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}

@@ -3,16 +3,18 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {boot, bootAfterReconnection} from './boot.ts';
-import {loadRecents} from './home/home.ts';
+import {loadRecents} from './home/home-places.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {bindPassengerSession, shell} from './state.ts';
 
 vi.mock('./home/home.ts', {spy: true});
+vi.mock('./home/home-places.ts', {spy: true});
 vi.mock('./home/pickup.ts', {spy: true});
 vi.mock('./ride/ride-status.ts', {spy: true});
 vi.mock('./map-host.ts', {spy: true});
-vi.mock('./booking/quote.ts');
+vi.mock('./booking/shown-quote.ts');
+vi.mock('./booking/order-button.ts');
 
 const ride = (change: Partial<RideRecord> = {}) =>
   ({id: '7', status: 'assigned', scheduled_pending: false, dropoff: {}, times: {}, ...change}) as RideRecord;

@@ -1,15 +1,18 @@
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {refreshPassengerOrderButton} from './booking/order-button.ts';
 import {renderSchedBanner} from './booking/planned.ts';
-import {invalidatePassengerQuote, refreshPassengerOrderButton} from './booking/quote.ts';
+import {invalidatePassengerQuote} from './booking/shown-quote.ts';
 import {onWsMessage} from './events.ts';
-import {goHome, loadRecents} from './home/home.ts';
+import {goHome} from './home/home.ts';
+import {loadRecents} from './home/home-places.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
+import {refreshCurrentRide} from './ride/reread.ts';
 import {isLive, pendingSchedule} from './ride/ride-record.ts';
-import {refreshCurrentRide, renderRide} from './ride/ride-status.ts';
+import {renderRide} from './ride/ride-status.ts';
 import {passengerSession, shell} from './state.ts';
 
 /** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */

@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {page as scope} from '../../shared/page-scope.ts';
 import type {LiveEvent} from '../../shared/records.ts';
 import {onWsMessage, presentPassengerNotification} from './events.ts';
 import {openRide, ride, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
-import {shell} from './state.ts';
+import {booking, shell, TRIP} from './state.ts';
 
 let page: ReturnType<typeof openRide>;
 beforeEach(() => {
@@ -50,27 +49,23 @@ test('the final sum reaches the finish screen of a ride that is no longer curren
 
 test('only the ride’s own navigation wakes its map', () => {
   const navigationChanged = vi.fn();
-  Object.assign(scope, {activeScene: {navigationChanged}});
+  vi.stubGlobal('activeScene', {navigationChanged});
   renderRide(ride({status: 'assigned'}));
   onWsMessage({type: 'navigation_update', ride_id: 'r2'});
   expect(navigationChanged).not.toHaveBeenCalled();
   onWsMessage({type: 'navigation_update', ride_id: 'r1'});
   expect(navigationChanged).toHaveBeenCalledOnce();
-  delete scope.activeScene;
+  vi.unstubAllGlobals();
 });
 
 test('a route that somebody else changed is announced and read again, and ends an edit of it', () => {
   renderRide(ride({status: 'assigned'}));
-  shell.destinationEditRide = shell.currentRide;
+  booking.purpose = {for: 'ride', ride: ride({status: 'assigned'})};
   page.show('s-dest');
   onWsMessage({type: 'ride_address_changed', ride_id: 'r2', address_version: 5});
   expect(page.toasts).toEqual([]);
   onWsMessage({type: 'ride_address_changed', ride_id: 'r1', address_version: 5, actor_type: 'dispatcher'});
-  expect([page.toasts, visible(), shell.destinationEditRide]).toEqual([
-    ['Маршрутът на курса е обновен.'],
-    's-active',
-    null,
-  ]);
+  expect([page.toasts, visible(), booking.purpose]).toEqual([['Маршрутът на курса е обновен.'], 's-active', TRIP]);
   expect(page.request('/api/rides/r1')).toBeDefined();
 });
 

@@ -6,10 +6,11 @@ import {boot} from './boot.ts';
 import {isVisible, toast} from './library.ts';
 import {onChatMessage} from './ride/chat.ts';
 import {renderRatingSummary} from './ride/finish.ts';
+import {refreshCurrentRide} from './ride/reread.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
 import {isFinished, isLive} from './ride/ride-record.ts';
-import {onDriverPosition, refreshCurrentRide, renderRide} from './ride/ride-status.ts';
-import {passengerSession, shell} from './state.ts';
+import {onDriverPosition, renderRide} from './ride/ride-status.ts';
+import {booking, passengerSession, shell} from './state.ts';
 
 /** Routes every message of the live-event socket. */
 export function onWsMessage(message: SocketMessage): void {
@@ -32,7 +33,7 @@ export function onWsMessage(message: SocketMessage): void {
     case 'ride_address_changed':
       if (message.ride_id !== shell.currentRide?.id) break;
       shell.rideRevision++;
-      if (shell.destinationEditRide?.id === message.ride_id) cancelDestinationEdit();
+      if (booking.purpose.for === 'ride') cancelDestinationEdit();
       if (!ownAddressChangeEcho(message)) toast('Маршрутът на курса е обновен.');
       void refreshCurrentRide();
       break;

@@ -1,5 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
-import type {Currency} from '../../shared/records.ts';
+import type {BookingPoint, Currency} from '../../shared/records.ts';
 
 /** The label of a pickup that was found from the device's position. Booking data keeps it in Bulgarian. */
 export const MY_LOCATION_LABEL = 'Моето местоположение';
@@ -54,7 +54,7 @@ export function passengerQuoteCurrency(
 
 const amounts = new Map<string, Intl.NumberFormat>();
 
-export function passengerAmount(value: number): string {
+function passengerAmount(value: number): string {
   const locale = passengerLocale();
   const format =
     amounts.get(locale) ?? new Intl.NumberFormat(locale, {minimumFractionDigits: 2, maximumFractionDigits: 2});
@@ -62,7 +62,7 @@ export function passengerAmount(value: number): string {
   return format.format(value);
 }
 
-export function passengerMoneyLabel(currency: Currency | (string & {}) | null | undefined): string {
+function passengerMoneyLabel(currency: Currency | (string & {}) | null | undefined): string {
   if (currency === 'EUR') return '€';
   if (currency === 'BGN') return passengerLocale() === 'en-GB' ? 'BGN' : 'лв.';
   return '';
@@ -80,4 +80,10 @@ export function passengerMoneyRange(low: unknown, high: unknown, currency: strin
   if (typeof low !== 'number' || !Number.isFinite(low) || !label) return NOTHING;
   const ranges = typeof high === 'number' && Number.isFinite(high) && high > low;
   return `${passengerAmount(low)}${ranges ? `–${passengerAmount(high)}` : ''} ${label}`;
+}
+
+/** How a point is called on every booking screen. */
+export function bookingPlace(point: Partial<BookingPoint> | null | undefined, fallback: string): string {
+  const address = point?.address;
+  return !address || address.startsWith('Избрана точка:') ? fallback : address;
 }

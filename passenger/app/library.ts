@@ -1,4 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
+import {motion} from './neighbours.ts';
 
 /*
  * The client library's helpers that keep state of their own and therefore exist once on the page. Pure ones (`$`,
@@ -47,4 +48,11 @@ export function element<E extends HTMLElement = HTMLElement>(id: string): E {
 /** What to tell the passenger about a failure. */
 export function messageOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
+}
+
+/** Runs work that measures the layout or moves a map, once the change of screen has landed. */
+export function afterHop(work: () => void): void {
+  const journey = motion();
+  if (journey?.afterHop) journey.afterHop(work);
+  else work();
 }

@@ -2,17 +2,16 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
 import type {MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
-import * as home from './home/home.ts';
-import * as pickup from './home/pickup.ts';
 import {
-  bindMapControls,
-  bindMapHost,
-  mapFor,
   paintPassengerGps,
   stopPassengerGpsWatch,
   syncPassengerGpsWatch,
   updatePassengerGpsFix,
-} from './map-host.ts';
+} from './device-position.ts';
+import * as home from './home/home.ts';
+import * as pickup from './home/pickup.ts';
+import {bindMapControls, bindMapHost} from './map-controls.ts';
+import {mapFor} from './map-host.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from './shell.fixture.ts';
 import {booking, shell} from './state.ts';
 

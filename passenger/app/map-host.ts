@@ -1,22 +1,14 @@
 import type {FeatureCollection} from 'geojson';
-import {metresApart} from '../../shared/ground.ts';
-import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
-import {gotoOptions} from './booking/quote.ts';
-import {goHome} from './home/home.ts';
-import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
-import {refinePickupLabelFromGps} from './home/pickup-label.ts';
-import {element, isVisible, visibleScreen} from './library.ts';
+import {element, isVisible} from './library.ts';
 import {motion} from './neighbours.ts';
-import {enterPin} from './pin/pin.ts';
-import {renderRide} from './ride/ride-status.ts';
-import {booking, type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
+import {shell} from './state.ts';
 
-export type MapHostId = 'map' | 'map-dest' | 'map-pin' | 'map-options' | 'map-search';
+type MapHostId = 'map' | 'map-dest' | 'map-pin' | 'map-options' | 'map-search';
 
-export interface MapHost {
+interface MapHost {
   map: MobilitySceneProxy;
   layers: Record<string, unknown>;
 }
@@ -30,6 +22,8 @@ const hosts = new Map<MapHostId, MapHost>();
 const messages = new Map<MapStatusKind, string>();
 /** The map whose engine could not be loaded: nothing will ever come of it. */
 let lifelessMap: MobilitySceneProxy | null = null;
+
+export const isLifeless = (map: MobilitySceneProxy | null): boolean => map !== null && map === lifelessMap;
 
 /**
  * The booking map as one booking screen holds it; null where the map loader is missing. The first call creates the
@@ -121,7 +115,7 @@ export function clearLayers(host: MapHost | null): void {
 
 // What the map reports
 
-export function passengerMapStatus(kind: MapStatusKind, text: string): void {
+function passengerMapStatus(kind: MapStatusKind, text: string): void {
   if (kind === 'loading') return;
   if (kind === 'ready') {
     messages.delete('error');
@@ -141,7 +135,7 @@ function paintMessages(): void {
   element('passenger-map-retry').hidden = !messages.has('error');
 }
 
-export function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
+function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
   shell.passengerMapDisplayMode = mode;
   if (fallback) {
     messages.delete('error'); // there is a map after all, with a notice and a retry of its own
@@ -156,7 +150,7 @@ export function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}):
   element('passenger-map-display').dataset['mode'] = mode;
 }
 
-const otherMode = (): DisplayMode => (shell.passengerMapDisplayMode === '3d' ? '2d' : '3d');
+export const otherMode = (): DisplayMode => (shell.passengerMapDisplayMode === '3d' ? '2d' : '3d');
 
 /** Serves the ride map's button too. */
 export function paintSatelliteButton(id: string, enabled: boolean, label = ''): void {
@@ -180,151 +174,12 @@ export function releaseBookingMapAfterAccept(): void {
   root.inert = Boolean(root.hidden);
 }
 
-/** A map whose engine is there starts again by itself; otherwise a new one has to take its place. */
-function retryMap(): void {
-  const map = shell.passengerMap;
-  if (!map || map !== lifelessMap) {
-    map?.retry();
-    return;
-  }
-  map.destroy();
-  shell.passengerMap = null;
-  mapFor('map', shell.passengerMapIsBootPreview);
-
-  const screen = visibleScreen();
-  if (screen === 's-home' && shell.passengerBootReady) void goHome({refreshRecents: false});
-  if (screen === 's-pin') enterPin();
-  if (screen === 's-options') void gotoOptions();
-  if (screen === 's-searching' && shell.currentRide) renderRide(shell.currentRide);
-}
-
-// The device's position
-
-const GPS_SCREENS = ['s-home', 's-dest', 's-pin', 's-options', 's-searching', 's-active'];
-const GPS_MAX_AGE = 60_000; // ms
-
-let gpsWatch: number | null = null;
-let gpsRevision = 0;
-/** The map that carries the dot. */
-let gpsScene: MobilitySceneProxy | null = null;
-
-/** Keeps a position of the device when it can be trusted and is not older than the one before; answers it then. */
-export function updatePassengerGpsFix({coords, timestamp}: GeolocationPosition): GpsObservation | null {
-  const {latitude: lat, longitude: lng, accuracy} = coords;
-  const fix = page.RiderGpsLayer?.observation({lat, lng, accuracy, observed_at: timestamp}, {maxAge: GPS_MAX_AGE});
-  if (!fix || (shell.pickupGpsFix && fix.observed_at < shell.pickupGpsFix.observed_at)) return null;
-  shell.pickupGpsFix = fix;
-  return fix;
-}
-
-export function passengerGpsMapVisible(screen: string | null = visibleScreen()): boolean {
-  return !shell.passengerGpsPaused && !document.hidden && screen !== null && GPS_SCREENS.includes(screen);
-}
-
-/** Starts or stops the watch of the device's position as the given screen, by default the visible one, needs it. */
-export function syncPassengerGpsWatch(screen: string | null = visibleScreen()): void {
-  if (!shell.passengerGpsEnabled || !passengerGpsMapVisible(screen) || !passengerSessionCurrent()) {
-    stopPassengerGpsWatch();
-    return;
-  }
-  if (gpsWatch !== null) return;
-
-  const revision = ++gpsRevision;
-  const session = passengerSession();
-  const current = () => revision === gpsRevision && session() && !shell.passengerGpsPaused && !document.hidden;
-
-  try {
-    const watch = navigator.geolocation.watchPosition(
-      position => {
-        if (!current()) return;
-        const fix = updatePassengerGpsFix(position);
-        if (!fix) return;
-        paintPassengerGps();
-        refinePickupLabelFromGps(fix);
-      },
-      ({code, PERMISSION_DENIED}) => {
-        if (!current() || code !== PERMISSION_DENIED) return;
-        shell.passengerGpsEnabled = false;
-        stopPassengerGpsWatch();
-        shell.pickupGpsFix = null;
-        paintPassengerGps();
-      },
-      {enableHighAccuracy: true, maximumAge: 5000, timeout: 15_000},
-    );
-    // The first report may have come, and stopped the watch, before its id was known.
-    if (revision === gpsRevision) gpsWatch = watch;
-    else navigator.geolocation.clearWatch(watch);
-  } catch {
-    // The dot is a help and never a condition.
-  }
-}
-
-export function stopPassengerGpsWatch(): void {
-  gpsRevision++;
-  if (gpsWatch !== null) navigator.geolocation.clearWatch(gpsWatch);
-  gpsWatch = null;
-}
-
-export function paintPassengerGps(screen: string | null = visibleScreen()): void {
-  const layer = shell.passengerGpsLayer;
-  if (!layer) return;
-  const {pickupGpsFix: fix} = shell;
-  if (!passengerGpsMapVisible(screen) || !fix || (screen === 's-options' && standsAtPickup(fix))) {
-    layer.clear();
-    return;
-  }
-  gpsScene = screen === 's-active' ? (page.activeScene ?? null) : shell.passengerMap;
-  layer.set(fix);
-}
-
-/** On the map of a whole trip the dot would only cover the mark of the pickup. */
-function standsAtPickup(fix: GpsObservation): boolean {
-  return booking.pickup !== null && metresApart(booking.pickup, fix) < 40;
-}
-
-/** Makes the position's layer and listens to what pauses map and position. */
-export function bindMapHost(): void {
-  shell.passengerGpsLayer =
-    page.RiderGpsLayer?.create({
-      getScene: () => gpsScene,
-      id: 'passenger-device-gps',
-      maxAge: GPS_MAX_AGE,
-      onExpire() {
-        shell.pickupGpsFix = null;
-        paintPassengerGps();
-      },
-    }) ?? null;
-
-  document.addEventListener('visibilitychange', () => {
-    if (document.hidden) {
-      shell.pickupGpsFix = null;
-      pausePassengerLocate();
-    }
-    syncPassengerGpsWatch();
-    paintPassengerGps();
-    if (!document.hidden) resumeHomePickup();
-  });
-
-  const cover = (event: Event) => {
-    if (event instanceof CustomEvent) shell.passengerMap?.setCovered(event.detail?.covered === true);
-  };
-  document.addEventListener('passenger-overlay-visibility', cover);
-  document.addEventListener('passenger-inspection-visibility', event => {
-    if (!motion()) cover(event); // the motion counts the finder among its own covers
-  });
-}
-
-/** The retry, satellite and 2D/3D buttons. */
-export function bindMapControls(): void {
-  $('#passenger-map-retry')?.addEventListener('click', retryMap);
-  $('#passenger-map-satellite')?.addEventListener('click', ({currentTarget: button}) => {
-    const pressed = button instanceof Element && button.getAttribute('aria-pressed') === 'true';
-    shell.passengerMap?.setSatellite(!pressed);
-  });
-  $('#passenger-map-toggle')?.addEventListener('click', () => {
-    shell.passengerMap?.setDisplayMode(otherMode(), {chunked: true});
-  });
-  window.addEventListener('ostrel-connection-restored', () => {
-    if (shell.passengerMap && shell.passengerMap === lifelessMap) retryMap();
-  });
+/** Puts a place into the middle of what a sheet leaves free of the map: pixels from the middle of the window. */
+export function homeFocus(sheet = element('passenger-booking-dock')): [x: number, y: number] {
+  const dock = sheet.getBoundingClientRect();
+  if (dock.height === 0) return [0, 0];
+  if (window.matchMedia('(orientation: landscape) and (min-width: 480px)').matches)
+    return [Math.round(dock.right / 2), 0];
+  const covered = Math.min(window.innerHeight - dock.top, window.innerHeight * 0.6);
+  return [0, -Math.round(covered / 2)];
 }

@@ -1,7 +1,7 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, Id, LiveEvent, RideRecord} from '../../shared/records.ts';
-import type {MobilitySceneProxy, RideSceneProxy} from '../active/types.ts';
+import type {MobilitySceneProxy} from '../active/types.ts';
 
 /**
  * What the shell asks of scripts that are not in the tree. A script that publishes a name declares it beside its own
@@ -9,23 +9,6 @@ import type {MobilitySceneProxy, RideSceneProxy} from '../active/types.ts';
  */
 declare global {
   interface PageNames {
-    // the ride screen
-    activeScene: RideSceneProxy | null;
-    activeBottomSheet: {restingTop(state?: string): number | null};
-    renderActiveRideView(
-      ride: RideRecord,
-      request: (path: string, options?: {method?: string; body?: unknown}) => Promise<unknown>,
-    ): void;
-    animateActivePanel(panel: HTMLElement, kind: string | null): void;
-    closeActiveDetails(options?: {animate?: boolean}): void;
-    activeStatus(kind: string, text: string): void;
-    activeRideConnection(connected: boolean): void;
-    activeRidePosition(position: DriverPosition): void;
-    holdBookingMapForRide(release: () => void): boolean;
-    suspendActiveRideView(): void;
-    freezeActiveRideMap(): void;
-    retireActiveRideMap(): void;
-
     // what lies over the ride screen
     OstrelBoarding: {
       setRide(ride: RideRecord): void;
@@ -81,7 +64,7 @@ export interface Support {
   invalidate(): void;
 }
 
-export interface NativeRideContext {
+interface NativeRideContext {
   role: string | null;
   userId: Id | null;
   sessionIdentity: string | null;

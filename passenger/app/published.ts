@@ -3,7 +3,10 @@ import type {LiveSocket} from '../../shared/lib/live-socket.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
 import {boot} from './boot.ts';
 import {openPassengerTariffs, openSupport} from './controls.ts';
+import {paintPassengerGps} from './device-position.ts';
+import {closeModal, modal} from './dialog.ts';
 import {
+  bookingPlace,
   passengerCurrency,
   passengerDateTime,
   passengerLocale,
@@ -11,12 +14,12 @@ import {
   passengerMoneyRange,
   passengerText,
 } from './formats.ts';
-import {bookingPlace, goHome} from './home/home.ts';
-import {paintPassengerGps, paintSatelliteButton} from './map-host.ts';
+import {goHome} from './home/home.ts';
+import {paintSatelliteButton} from './map-host.ts';
 import {openChat} from './ride/chat.ts';
+import {refreshCurrentRide} from './ride/reread.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
-import {finishActiveRide, refreshCurrentRide, renderRide} from './ride/ride-status.ts';
-import {closeModal, modal} from './screens.ts';
+import {finishActiveRide, renderRide} from './ride/ride-status.ts';
 import {type IdentityController, passengerSessionCurrent, shell} from './state.ts';
 
 /** What the page's other scripts find of the passenger shell. Values that change during the page's life are live. */

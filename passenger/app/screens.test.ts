@@ -2,10 +2,11 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {bindScreens, closeModal, modal} from './screens.ts';
+import {closeModal, modal} from './dialog.ts';
+import {bindScreens} from './screens.ts';
 import {shell} from './state.ts';
 
-vi.mock('./booking/quote.ts');
+vi.mock('./booking/shown-quote.ts');
 
 bindScreens();
 

@@ -1,19 +1,14 @@
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DisplayMode} from '../active/types.ts';
-import {invalidatePassengerQuote} from './booking/quote.ts';
+import {invalidatePassengerQuote} from './booking/shown-quote.ts';
+import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
-import {element, type ScreenId, visibleScreen} from './library.ts';
-import {paintPassengerGps, releaseBookingMapAfterAccept, syncPassengerGpsWatch} from './map-host.ts';
+import {afterHop, type ScreenId, visibleScreen} from './library.ts';
+import {releaseBookingMapAfterAccept} from './map-host.ts';
 import {motion} from './neighbours.ts';
-import {booking, shell} from './state.ts';
-
-/** Runs work that measures the layout or moves a map, once the change of screen has landed. */
-export function afterHop(work: () => void): void {
-  const journey = motion();
-  if (journey?.afterHop) journey.afterHop(work);
-  else work();
-}
+import {SCREENS} from './screen-table.ts';
+import {booking, shell, TRIP} from './state.ts';
 
 /**
  * What every change of screen means for the booking map, the quote and the ride view. It runs inside the swap, in the
@@ -24,6 +19,7 @@ function screenChanged(screen: ScreenId): void {
   if (operation && !operation.acceptsScreen(screen)) stopPassengerLocate();
 
   if (screen !== 's-options') leaveOptions();
+  if (screen !== 's-dest' && screen !== 's-pin') booking.purpose = TRIP;
 
   const root = document.getElementById('mobility-map-root');
   const held =
@@ -71,12 +67,9 @@ function placeHomeUnderDrawer(covered: boolean) {
   home.inert = covered;
 }
 
-const WITHOUT_MAP: ScreenId[] = ['s-login', 's-rate', 's-wallet', 's-history', 's-profile'];
-const WITHOUT_VIEW_PICKER: ScreenId[] = ['s-dest', 's-rate', 's-options', 's-menu'];
-
 /** Answers whether the map belongs to the new screen. One that does not may still be seen for a moment. */
 function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean): boolean {
-  const leaves = WITHOUT_MAP.includes(screen) || (screen === 's-active' && !held);
+  const leaves = !SCREENS[screen].map && !held;
   const picker = $('#passenger-map-display');
   const journey = motion();
 
@@ -95,7 +88,7 @@ function placeBookingMap(root: HTMLElement, screen: ScreenId, held: boolean): bo
   root.hidden = leaves;
   root.inert = leaves || held || screen === 's-menu';
   if (!leaves) root.style.removeProperty('visibility');
-  if (picker) picker.hidden = leaves || held || WITHOUT_VIEW_PICKER.includes(screen);
+  if (picker) picker.hidden = !SCREENS[screen].viewPicker;
   return !leaves;
 }
 
@@ -113,7 +106,7 @@ function restoreDisplayMode(screen: ScreenId) {
 
     const now = visibleScreen();
     if (now === 's-options') return;
-    if (booking.stopAddressEditor && (now === 's-dest' || now === 's-pin')) return;
+    if (booking.purpose.for === 'stop') return;
 
     const mode = storedDisplayMode() ?? shell.displayBeforeQuote;
     if (mode && shell.passengerMap && mode !== shell.passengerMapDisplayMode) {
@@ -138,70 +131,6 @@ function dropBootPreview() {
   shell.passengerMap = null;
   shell.passengerMapIsBootPreview = false;
   afterHop(() => preview?.destroy());
-}
-
-/**
- * Opens the page's one general dialog with the given markup, in place of an open one, and answers its holder. Texts
- * that come from elsewhere must be escaped by the caller.
- */
-export function modal(markup: string): HTMLElement {
-  const holder = element('modal-holder');
-  const dialog = document.createElement('dialog');
-  dialog.className = 'modal active-ride-modal';
-  dialog.innerHTML = markup;
-  holder.replaceChildren(dialog);
-
-  const heading = dialog.querySelector('h1, h2, h3');
-  if (heading) {
-    heading.id ||= 'passenger-modal-title';
-    dialog.setAttribute('aria-labelledby', heading.id);
-  }
-
-  dialog.addEventListener('close', () => {
-    if (holder.firstElementChild === dialog) motion()?.cover?.('modal', false);
-  });
-  dialog.addEventListener('cancel', event => {
-    event.preventDefault();
-    closeModal();
-  });
-  dialog.addEventListener('click', event => {
-    if (event.target === dialog && !within(dialog.getBoundingClientRect(), event)) closeModal();
-  });
-
-  motion()?.prepareDialog?.(dialog);
-  dialog.showModal();
-  motion()?.cover?.('modal', true);
-  motion()?.dialog?.(dialog);
-  return holder;
-}
-
-function within(box: DOMRect, {clientX: x, clientY: y}: MouseEvent): boolean {
-  return x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
-}
-
-/**
- * Closes the general dialog: with motion when the passenger asked for it, `instant` when what it shows has changed
- * beneath it. It may stand as a click listener itself, so anything else in its argument counts as nothing.
- */
-export function closeModal(options: {instant?: boolean; after?: (() => void) | null} | Event = {}): void {
-  const {instant, after} = options instanceof Event ? {} : options;
-  const holder = element('modal-holder');
-  const dialog = holder.querySelector('dialog');
-  shell.receiptRefresh = null;
-  motion()?.cover?.('modal', false);
-
-  function gone() {
-    if (holder.firstElementChild === dialog) holder.replaceChildren();
-    after?.();
-  }
-
-  const journey = motion();
-  if (dialog && journey?.closeDialog) {
-    journey.closeDialog(dialog, {instant: instant === true, after: gone});
-    return;
-  }
-  dialog?.close();
-  gone();
 }
 
 export function bindScreens(): void {

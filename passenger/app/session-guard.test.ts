@@ -4,7 +4,7 @@ import type {RideRecord} from '../../shared/records.ts';
 import {bindSessionGuard} from './session-guard.ts';
 import {bindPassengerSession, booking, passengerSession, shell} from './state.ts';
 
-vi.mock('./booking/quote.ts');
+vi.mock('./booking/shown-quote.ts');
 
 const reload = vi.fn();
 const session = {

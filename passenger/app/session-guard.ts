@@ -1,9 +1,9 @@
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
-import {invalidatePassengerQuote} from './booking/quote.ts';
+import {invalidatePassengerQuote} from './booking/shown-quote.ts';
+import {stopPassengerGpsWatch} from './device-position.ts';
+import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
-import {stopPassengerGpsWatch} from './map-host.ts';
-import {closeModal} from './screens.ts';
 import {cancelPassengerOtp} from './sign-in/sms-sign-in.ts';
 import {booking, shell} from './state.ts';
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
-import {syncPassengerGpsWatch} from './map-host.ts';
+import {syncPassengerGpsWatch} from './device-position.ts';
 import {bindSession} from './session.ts';
 import {openShell, position} from './shell.fixture.ts';
 import {shell} from './state.ts';

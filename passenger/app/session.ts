@@ -1,8 +1,8 @@
 import {page} from '../../shared/page-scope.ts';
+import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
-import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './map-host.ts';
+import {refreshCurrentRide} from './ride/reread.ts';
 import {isLive} from './ride/ride-record.ts';
-import {refreshCurrentRide} from './ride/ride-status.ts';
 import {forgetGoogle} from './session-guard.ts';
 import {passengerSessionCurrent, shell} from './state.ts';
 

@@ -3,11 +3,12 @@ import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {bindPassengerSession, booking, shell} from './state.ts';
+import {bindPassengerSession, booking, shell, TRIP} from './state.ts';
+import {openWays} from './ways.ts';
 
 const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
 
-export interface HeldRequest {
+interface HeldRequest {
   method: string;
   path: string;
   body: unknown;
@@ -20,6 +21,7 @@ export interface HeldRequest {
 /** The page as it is served, a signed-in passenger, and a server that answers when the test lets it. */
 export function openShell(screen = 's-home') {
   document.body.innerHTML = MARKUP;
+  openWays();
   const session = {accessToken: 'a', refreshToken: 'r', sessionIdentity: 'one', user: {id: 'maria', role: 'passenger'}};
   const requests: HeldRequest[] = [];
   const toasts: string[] = [];
@@ -69,9 +71,8 @@ export function openShell(screen = 's-home') {
     pickup: null,
     dropoff: null,
     pickupConfirmed: false,
-    stopAddressEditor: null,
+    purpose: TRIP,
     savedPlaces: [],
-    favoriteTarget: null,
     passengerOrderPending: false,
     pickupLocationOperation: null,
     initialPickupRequested: false,

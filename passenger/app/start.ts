@@ -10,21 +10,24 @@ import {bindSearchViewport} from './booking/search-viewport.ts';
 import {bindStops} from './booking/stops.ts';
 import {boot, bootAfterReconnection} from './boot.ts';
 import {bindControls, bindRecentRows} from './controls.ts';
+import {bindPosition} from './device-position.ts';
+import {closeModal, modal} from './dialog.ts';
 import {bindLiveEvents} from './events.ts';
 import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
 import {bindPickup} from './home/pickup.ts';
 import {isVisible, show, toast} from './library.ts';
-import {bindMapControls, bindMapHost} from './map-host.ts';
+import {bindMapControls, bindMapHost} from './map-controls.ts';
 import {motion} from './neighbours.ts';
 import {bindPin} from './pin/pin.ts';
 import {bindFinish} from './ride/finish.ts';
 import {installRiderLocation} from './ride/rider-location.ts';
-import {bindScreens, closeModal, modal} from './screens.ts';
+import {bindScreens} from './screens.ts';
 import {bindSession} from './session.ts';
 import {bindSessionGuard} from './session-guard.ts';
 import {bindSmsSignIn, cancelPassengerOtp, passengerOtpBusy} from './sign-in/sms-sign-in.ts';
 import {bindPassengerSession, booking, shell} from './state.ts';
+import {openWays} from './ways.ts';
 
 /**
  * Starts the passenger shell, once, after all other scripts of the page. The order matters: what a step listens to
@@ -39,6 +42,8 @@ export function start(): void {
 
   const steps = [
     startAppearance,
+    openWays,
+    bindPosition,
     bindMapHost,
     bindScreens,
     createHelpers,

@@ -21,15 +21,15 @@ import type {Support} from './neighbours.ts';
  *
  * - State that more than one of them needs stands here: `shell` for the signed-in passenger and the ride, `booking`
  *   for the order being put together. A module keeps what only it reads as variables of its own.
- * - They call each other through plain imports, often in circles. That works because no module does anything while
- *   it is imported: it exports functions, and one `bind…` function that `start.ts` calls once, in its order.
+ * - No module does anything while it is imported: it exports functions, and one `bind…` function that `start.ts` calls
+ *   once, in its order. Screens lead to each other through the table in `screen-table.ts`.
  * - The page's other scripts are reached through `page` and the helpers in `library.ts`. What they need
  *   of the shell, `index.ts` publishes; values that change go out as accessors.
  * - Asynchronous work takes `passengerSession()` before its first wait and asks it after every wait, failures
  *   included. Where a newer step can overtake it, it also compares one of the counters below.
  */
 
-export interface Shell {
+interface Shell {
   readonly started: boolean;
   /** Set first of all by the start. */
   api: ApiClient;
@@ -67,8 +67,6 @@ export interface Shell {
   submittedRatings: Set<Id>;
   /** A finished ride holds its screen for the beats of its completion. */
   activeRideHold: boolean;
-  /** The live ride whose destination is being changed in the address search. */
-  destinationEditRide: RideRecord | null;
   /** Reloads the open receipt. */
   receiptRefresh: (() => void) | null;
   /** Settles when the searching screen's camera has arrived. */
@@ -115,15 +113,17 @@ export interface GpsObservation {
 }
 
 /** The order being put together, and the work on it. */
-export interface BookingDraft {
+interface BookingDraft {
   pickup: BookingPoint | null;
   dropoff: BookingPoint | null;
   /** In travel order, at most `MAX_PASSENGER_STOPS`. */
   stops: BookingPoint[];
-  /** An unconfirmed stop, kept apart from the destination. */
-  stopAddressEditor: StopEditor | null;
+  /** What the address search, and the pin that may follow it, are setting. */
+  purpose: AddressPurpose;
   pickupConfirmed: boolean;
   pinTarget: PinTarget;
+  /** Drops whatever an earlier pin still does. */
+  pinGeneration: number;
 
   dropoffAlternative: {original: BookingPoint; target: BookingPoint} | null;
   /** The destination for which the passenger refused another place to get out. */
@@ -147,8 +147,6 @@ export interface BookingDraft {
   passengerBookingRequest: BookingRequest | null;
 
   savedPlaces: SavedPlace[];
-  /** The address search stores a place instead of booking. */
-  favoriteTarget: 'home' | 'work' | null;
 
   pickupLocationOperation: LocateOperation | null;
   initialPickupRequested: boolean;
@@ -159,15 +157,24 @@ export interface BookingDraft {
 
 export type PinTarget = 'pickup' | 'dropoff' | 'stop';
 
-export interface StopEditor {
+/** An unconfirmed stop, kept apart from the booking. */
+interface StopEditor {
+  for: 'stop';
   /** Place among the stops, or null for a new one. */
   index: number | null;
   point: BookingPoint | null;
-  owner: Id | null;
-  identity: string | null;
+  /** Whether the session in which it was opened still stands. */
+  current(): boolean;
 }
 
-export interface PaymentChoice {
+export type AddressPurpose =
+  | {for: 'trip'}
+  | StopEditor
+  | {for: 'saved place'; type: 'home' | 'work'}
+  /** The new destination of a live ride. */
+  | {for: 'ride'; ride: RideRecord};
+
+interface PaymentChoice {
   method: PaymentMethod;
   card_id: Id | null;
   voucher?: {code: string; suffix: string};
@@ -175,7 +182,7 @@ export interface PaymentChoice {
 }
 
 /** Lets an order that is sent again after a lost answer be recognised as the same. */
-export interface BookingRequest {
+interface BookingRequest {
   owner: Id | null;
   identity: string | null;
   fingerprint: string;
@@ -210,6 +217,8 @@ export const passengerService = 'standard';
 /** The finish screen's line with the number of the ride and the driver's name would go with true. */
 export const COPY_FINISH_SUMMARY = false;
 
+export const TRIP: AddressPurpose = {for: 'trip'};
+
 let client: ApiClient | null = null;
 
 export const shell: Shell = {
@@ -243,7 +252,6 @@ export const shell: Shell = {
   ratingRide: null,
   submittedRatings: new Set(),
   activeRideHold: false,
-  destinationEditRide: null,
   receiptRefresh: null,
   passengerSearchCamera: null,
 
@@ -274,9 +282,10 @@ export const booking: BookingDraft = {
   pickup: null,
   dropoff: null,
   stops: [],
-  stopAddressEditor: null,
+  purpose: TRIP,
   pickupConfirmed: false,
   pinTarget: 'pickup',
+  pinGeneration: 0,
 
   dropoffAlternative: null,
   rejectedDropoff: null,
@@ -294,7 +303,6 @@ export const booking: BookingDraft = {
   passengerBookingRequest: null,
 
   savedPlaces: [],
-  favoriteTarget: null,
 
   pickupLocationOperation: null,
   initialPickupRequested: false,

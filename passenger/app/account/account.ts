@@ -99,7 +99,7 @@ async function saveProfile(): Promise<void> {
 }
 
 /** The drawer's name comes from the stored session, so a saved name has to reach it. */
-export function rememberSavedProfile(saved: UserRecord, owner: Id | null, session: string | null): void {
+function rememberSavedProfile(saved: UserRecord, owner: Id | null, session: string | null): void {
   const {api} = shell;
   const {user, accessToken, refreshToken} = api;
   if (!user || saved.id !== owner || !passengerSessionCurrent(owner, session)) return;

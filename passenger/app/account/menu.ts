@@ -6,7 +6,7 @@ export function bindPassengerMenu(): void {
   element('btn-menu-back').addEventListener('click', closePassengerMenu);
 }
 
-export async function closePassengerMenu(): Promise<void> {
+async function closePassengerMenu(): Promise<void> {
   await goHome({preserveCamera: true});
   if (isVisible('s-home')) element('btn-menu').focus({preventScroll: true});
 }

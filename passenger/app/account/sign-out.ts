@@ -1,5 +1,5 @@
 import {page} from '../../../shared/page-scope.ts';
-import {paintPassengerGps, stopPassengerGpsWatch} from '../map-host.ts';
+import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {shell} from '../state.ts';
 
 /**

@@ -1,25 +1,18 @@
 import type {BookingPoint} from '../../../shared/records.ts';
 import {pickupFieldText} from '../formats.ts';
-import {saveFavorite} from '../home/home.ts';
+import {saveFavorite} from '../home/home-places.ts';
 import {element, isVisible} from '../library.ts';
-import {openPin} from '../pin/pin.ts';
 import {confirmDestinationEdit} from '../ride/ride-changes.ts';
+import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';
 import {type AddressField, destinationAccess, objectCenter, streetWithoutNumber} from './address-rows.ts';
 import {stopDestinationDistances} from './driving-distances.ts';
-import {gotoOptions} from './quote.ts';
-import {
-  activeAddressField,
-  currentSearchGeneration,
-  openDest,
-  queueDestinationSearch,
-  renderDestMessage,
-  returnQuery,
-} from './search.ts';
+import {renderDestMessage} from './search-message.ts';
+import {addressSearch} from './search-state.ts';
 import {applyBookingStop} from './stops.ts';
 
 /** The search and the pin set something beside the booking: a home or work address, or a running ride's destination. */
-const besideBooking = () => booking.favoriteTarget !== null || shell.destinationEditRide !== null;
+const besideBooking = () => ['saved place', 'ride'].includes(booking.purpose.for);
 
 /** An order is on its way, so the booking that it was made from stays as it is. */
 export const bookingLocked = (): boolean => booking.passengerOrderPending && !besideBooking();
@@ -28,7 +21,8 @@ export const bookingLocked = (): boolean => booking.passengerOrderPending && !be
 export function selectBookingSuggestion(target: AddressField, place: BookingPoint): void {
   if (bookingLocked()) return;
   stopDestinationDistances();
-  const saving = booking.favoriteTarget !== null;
+  const {purpose} = booking;
+  const saving = purpose.for === 'saved place';
 
   const access = destinationAccess(place, {field: target, saving});
   if (access) {
@@ -40,11 +34,11 @@ export function selectBookingSuggestion(target: AddressField, place: BookingPoin
     setPoint(target, place);
     return;
   }
-  if (booking.stopAddressEditor) {
-    booking.stopAddressEditor.point = {...place};
-    openPin('stop', {destinationLandmark: place});
+  if (purpose.for === 'stop') {
+    purpose.point = {...place};
+    go.pin('stop', {destinationLandmark: place});
   } else {
-    openPin('dropoff', {destinationLandmark: place});
+    go.pin('dropoff', {destinationLandmark: place});
   }
 }
 
@@ -52,11 +46,11 @@ export function selectBookingSuggestion(target: AddressField, place: BookingPoin
 export function setPoint(which: AddressField, point: BookingPoint): void {
   if (bookingLocked()) return;
 
-  const editor = booking.stopAddressEditor;
-  if (editor) {
+  const {purpose} = booking;
+  if (purpose.for === 'stop') {
     if (streetWithoutNumber(point)) {
-      editor.point = {...point};
-      openPin('stop');
+      purpose.point = {...point};
+      go.pin('stop');
     } else {
       applyBookingStop(point);
     }
@@ -65,20 +59,20 @@ export function setPoint(which: AddressField, point: BookingPoint): void {
 
   if (streetWithoutNumber(point)) {
     if (besideBooking()) {
-      openPin(which, {start: point}); // the booking's own places stay what they are
+      go.pin(which, {start: point}); // the booking's own places stay what they are
       return;
     }
     booking[which] = {...point};
     if (which === 'pickup') booking.pickupConfirmed = false;
-    openPin(which);
+    go.pin(which);
     return;
   }
 
-  if (shell.destinationEditRide) {
+  if (purpose.for === 'ride') {
     confirmDestinationEdit(point);
     return;
   }
-  if (booking.favoriteTarget) {
+  if (purpose.for === 'saved place') {
     void saveFavorite(point);
     return;
   }
@@ -88,7 +82,7 @@ export function setPoint(which: AddressField, point: BookingPoint): void {
     booking.pickupConfirmed = !objectCenter(point);
     element<HTMLInputElement>('inp-pickup').value = pickupFieldText(point.address);
     if (!booking.pickupConfirmed) {
-      openPin('pickup');
+      go.pin('pickup');
       return;
     }
   } else {
@@ -99,33 +93,27 @@ export function setPoint(which: AddressField, point: BookingPoint): void {
 
 /** The next step of the booking: search, pin or options. */
 export function advance(): void {
-  const interrupted = returnQuery();
-  if (
-    interrupted?.session === shell.api.sessionIdentity &&
-    booking.pickupConfirmed &&
-    activeAddressField() === 'pickup'
-  ) {
-    openDest('dropoff');
-    element<HTMLInputElement>('inp-dropoff').value = interrupted.query;
-    queueDestinationSearch(interrupted.query, 'dropoff');
+  const {returnTo, field, generation} = addressSearch;
+  if (returnTo?.session === shell.api.sessionIdentity && booking.pickupConfirmed && field === 'pickup') {
+    go.search('dropoff', {query: returnTo.query});
     return;
   }
   const {dropoff} = booking;
   if (!dropoff) {
-    openDest('dropoff');
+    go.search('dropoff');
     return;
   }
   if (booking.pickupConfirmed) {
-    void gotoOptions();
+    void go.options();
     return;
   }
 
   const locating = booking.pickupLocationOperation;
   const screen = isVisible('s-dest') ? 's-dest' : 's-home';
   if (locating?.initial && isVisible(screen)) {
-    locating.destination = {point: dropoff, search: currentSearchGeneration(), screen};
+    locating.destination = {point: dropoff, search: generation, screen};
     if (screen === 's-dest') renderDestMessage('Търсим местоположението ти…');
   } else {
-    openPin('pickup');
+    go.pin('pickup');
   }
 }

@@ -1,6 +1,6 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
+import {closeModal, modal} from '../dialog.ts';
 import {element} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
 import {bookingEditable} from '../state.ts';
 
 const LONGEST_NOTE = 200; // characters

@@ -3,8 +3,8 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Estimate} from '../../../shared/records.ts';
 import type {DropoffSuggestion} from '../../dropoff-access/dropoff-access.ts';
 import {element, isVisible, toast} from '../library.ts';
+import {go} from '../screen-table.ts';
 import {booking, bookingEditable} from '../state.ts';
-import {gotoOptions} from './quote.ts';
 import {passengerOrderLimit} from './quote-rules.ts';
 
 /*
@@ -57,7 +57,7 @@ function undoButton(): HTMLButtonElement {
     if (!bookingEditable() || !painted || activeDropoffAlternative() !== painted) return;
     booking.dropoff = painted.original;
     booking.dropoffAlternative = null;
-    void gotoOptions();
+    void go.options();
   });
 }
 
@@ -68,7 +68,7 @@ function suggestionButton({target, title, walking}: DropoffSuggestion): HTMLButt
     if (!bookingEditable() || !original || booking.dropoff !== original || booking.estimate !== estimate) return;
     booking.dropoffAlternative = {original, target};
     booking.dropoff = target;
-    void gotoOptions();
+    void go.options();
   });
 }
 
@@ -90,6 +90,6 @@ export function confirmDropoffAccess(quote: Estimate): boolean {
   booking.rejectedDropoff = chosen.original;
   booking.dropoffAlternative = null;
   toast('Маршрутът до стоянката е недостъпен. Върнахме първоначалната дестинация.');
-  void gotoOptions();
+  void go.options();
   return false;
 }

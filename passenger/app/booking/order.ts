@@ -3,16 +3,12 @@ import {goHome} from '../home/home.ts';
 import {element, isVisible, messageOf, toast} from '../library.ts';
 import {renderRide, resetOrderState} from '../ride/ride-status.ts';
 import {booking, passengerSession, shell} from '../state.ts';
-import {
-  passengerOrderLimit,
-  passengerQuoteInputs,
-  refreshPassengerOrderButton,
-  showPassengerOrderLimit,
-} from './quote.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
+import {passengerQuoteInputs} from './quote-inputs.ts';
+import {passengerOrderLimit} from './quote-rules.ts';
 import {rejectVehiclePickup} from './road-access.ts';
 import {openPassengerSchedule} from './schedule.ts';
-
-export {passengerScheduleInstant} from '../sofia-clock.ts';
+import {showPassengerOrderLimit} from './shown-quote.ts';
 
 type OrderBody = Omit<OrderRequest, 'client_request_id'>;
 

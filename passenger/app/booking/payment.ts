@@ -1,14 +1,13 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Account, CorporateBudget, Estimate, Instant} from '../../../shared/records.ts';
+import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerMoney} from '../formats.ts';
 import {element, messageOf} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
 import {booking, bookingEditable, passengerSession, shell} from '../state.ts';
-import {passengerQuoteInputs, refreshPassengerOrderButton} from './quote.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
+import {passengerQuoteInputs} from './quote-inputs.ts';
 import {openVoucherEntry} from './voucher.ts';
-
-export {openVoucherEntry} from './voucher.ts';
 
 /* Cash, or the employer's account. Who has no employer is asked nothing. */
 
@@ -160,7 +159,7 @@ function openPaymentChoice(offer: Offer): void {
   };
   element('payment-close').addEventListener('click', closeModal);
   press('[data-pay-key]', ({dataset}) => choosePayment(dataset['payKey'] === 'corporate' ? 'corporate' : 'cash'));
-  press('#payment-voucher', () => openVoucherEntry(serviceAt));
+  press('#payment-voucher', () => openVoucherEntry(serviceAt, renderPayList));
   press('#corporate-budget-retry', () => void renderPayList());
   if (corporate) mountCostCenters(current);
 }

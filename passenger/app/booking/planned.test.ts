@@ -2,7 +2,7 @@
 import {beforeEach, expect, test} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord} from '../../../shared/records.ts';
-import {closeModal} from '../screens.ts';
+import {closeModal} from '../dialog.ts';
 import {openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
 import {bindPlanned, renderSchedBanner} from './planned.ts';

@@ -1,10 +1,9 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, Id, Instant, RideRecord} from '../../../shared/records.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
-import {passengerLocale} from '../formats.ts';
-import {bookingPlace} from '../home/home.ts';
+import {closeModal, modal} from '../dialog.ts';
+import {bookingPlace, passengerLocale} from '../formats.ts';
 import {element, messageOf, toast} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
 import {passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {addressBelow} from './address-rows.ts';
 
@@ -46,7 +45,7 @@ function time(instant: Instant | null | undefined): string {
   return instant ? `<time datetime="${esc(instant)}">${esc(scheduledTime(instant))}</time>` : '';
 }
 
-export function openScheduledTrip(id: Id): void {
+function openScheduledTrip(id: Id): void {
   const ride = shell.scheduledRides.get(id);
   if (!ride || !passengerSessionCurrent()) return;
   const session = passengerSession();

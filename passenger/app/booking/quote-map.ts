@@ -1,11 +1,10 @@
 import type {LatLngPair} from '../../../shared/records.ts';
 import type {Insets, MobilitySceneProxy} from '../../active/types.ts';
 import {passengerText} from '../formats.ts';
-import {element, isVisible} from '../library.ts';
+import {afterHop, element, isVisible} from '../library.ts';
 import {mapFor} from '../map-host.ts';
-import {afterHop} from '../screens.ts';
 import {booking, passengerSession} from '../state.ts';
-import {currentPickupRoadReview} from './road-access.ts';
+import {currentPickupRoadReview} from './pickup-review.ts';
 
 /** Work on the options' map, once the screen stands still; dropped when it or the session has gone by then. */
 export function drawOnQuoteMap(draw: (map: MobilitySceneProxy) => void): void {

@@ -1,6 +1,5 @@
 import type {Estimate, Instant} from '../../../shared/records.ts';
-import {passengerMoneyRange} from '../formats.ts';
-import {bookingPlace} from '../home/home.ts';
+import {bookingPlace, passengerMoneyRange} from '../formats.ts';
 import {element, isVisible} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {passengerLocalDateTime} from '../sofia-clock.ts';

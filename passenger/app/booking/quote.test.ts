@@ -5,7 +5,8 @@ import type {Estimate} from '../../../shared/records.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {buttonLabel, MALL, ON_ROAD, openBooking, PICKUP, press, quoteOf} from './booking.fixture.ts';
-import {gotoOptions, refreshPassengerOrderButton} from './quote.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
+import {gotoOptions} from './quote.ts';
 import {passengerEstimateError} from './quote-rules.ts';
 
 const ESTIMATE = '/api/rides/estimate';

@@ -1,52 +1,22 @@
 import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
+import {paintPassengerGps} from '../device-position.ts';
 import {element, isVisible, show} from '../library.ts';
-import {paintPassengerGps} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
-import {passengerScheduleInstant} from '../sofia-clock.ts';
-import {
-  booking,
-  bookingEditable,
-  passengerService,
-  passengerSession,
-  passengerSessionCurrent,
-  shell,
-} from '../state.ts';
+import {go} from '../screen-table.ts';
+import {booking, bookingEditable, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {bindDriverNote, paintDriverNote} from './driver-note.ts';
+import {confirmDropoffAccess, paintDropoffRoadChoice} from './dropoff-choice.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
 import {renderPayList} from './payment.ts';
+import {currentPickupRoadReview} from './pickup-review.ts';
 import {scheduledTime} from './planned.ts';
-import {drawOnQuoteMap} from './quote-map.ts';
-import {
-  acceptedQuote,
-  type OrderLimit,
-  passengerEstimateError,
-  passengerOrderLimit,
-  quoteInputKey,
-} from './quote-rules.ts';
-import {
-  bindQuoteCues,
-  hideSummary,
-  paintItinerary,
-  playQuoteCue,
-  quoteWaiting,
-  renderTaxiSummary,
-} from './quote-summary.ts';
-import {
-  checkPickupRoadAccess,
-  confirmDropoffAccess,
-  currentPickupRoadReview,
-  fitQuoteRoute,
-  focusPickupRoadChoice,
-  paintDropoffRoadChoice,
-  paintPickupRoadChoice,
-  rejectVehiclePickup,
-  renderBookingPoints,
-  selectedVehiclePickup,
-} from './road-access.ts';
-import {openDest} from './search.ts';
+import {passengerQuoteInputs, plannedInstant, stoppingPlaceKnown} from './quote-inputs.ts';
+import {drawOnQuoteMap, fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
+import {acceptedQuote, passengerEstimateError, passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
+import {bindQuoteCues, paintItinerary, playQuoteCue, quoteWaiting, renderTaxiSummary} from './quote-summary.ts';
+import {checkPickupRoadAccess, paintPickupRoadChoice, rejectVehiclePickup} from './road-access.ts';
+import {invalidatePassengerQuote, notice, showPassengerOrderLimit} from './shown-quote.ts';
 import {renderStopsChips} from './stops.ts';
-
-export {type OrderLimit, passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
-export {playQuoteCue} from './quote-summary.ts';
 
 /*
  * The last step before the order. A price is only ever shown, and an order only ever possible, for exactly what would be
@@ -55,28 +25,6 @@ export {playQuoteCue} from './quote-summary.ts';
 
 /** The visit to the options in which the pending quote was asked for. */
 let pendingVisit = 0;
-
-const plannedInstant = () =>
-  booking.scheduleEnabled ? passengerScheduleInstant(element<HTMLInputElement>('inp-when').value) : null;
-
-/** What a quote is asked for; null while something is missing. */
-export function passengerQuoteInputs(): QuoteRequest | null {
-  const {pickup, dropoff, stops, scheduleEnabled} = booking;
-  if (!pickup || !dropoff || !stoppingPlaceKnown()) return null;
-  const scheduled_for = plannedInstant();
-  if (scheduleEnabled && !scheduled_for) return null;
-  const stopping = selectedVehiclePickup();
-  return {
-    pickup: {...pickup},
-    dropoff: {...dropoff},
-    stops: stops.map(stop => ({...stop})),
-    category: passengerService,
-    scheduled_for,
-    ...(stopping && {vehicle_pickup_token: stopping.token}),
-  };
-}
-
-const stoppingPlaceKnown = () => ['at_meeting', 'selected'].includes(currentPickupRoadReview()?.status ?? '');
 
 /** Shows the options and asks for a quote of the present booking. */
 export async function gotoOptions(): Promise<void> {
@@ -209,15 +157,6 @@ function quoteFailed(failure: unknown, current: () => boolean): void {
   refreshPassengerOrderButton();
 }
 
-/** The line between price and button. */
-function notice(content: string | Node, {role = 'status', kind = '', busy = false} = {}): void {
-  const line = element('opt-meta');
-  line.role = role;
-  line.ariaBusy = String(busy);
-  line.dataset['kind'] = kind;
-  line.replaceChildren(content);
-}
-
 function paintBooking(waiting: boolean): void {
   const {pickup, dropoff, scheduleEnabled} = booking;
   if (pickup && dropoff) {
@@ -247,84 +186,11 @@ function focusNearby(map: Parameters<typeof focusPickupRoadChoice>[0]): boolean 
   return currentPickupRoadReview()?.status === 'nearby' && focusPickupRoadChoice(map);
 }
 
-// Dropping a quote
-
-/** Drops the quote now; its rows are emptied now, or through `deferPaint` unless the options opened again. */
-export function invalidatePassengerQuote(deferPaint?: (work: () => void) => void): void {
-  resetPassengerQuote();
-  if (!deferPaint) {
-    paintInvalidatedQuote();
-    return;
-  }
-  const visit = shell.optionsGeneration;
-  deferPaint(() => {
-    if (visit === shell.optionsGeneration) paintInvalidatedQuote();
-  });
-}
-
-function resetPassengerQuote(): void {
-  booking.passengerEstimateRequest?.abort();
-  booking.passengerEstimateRequest = null;
-  booking.estimate = null;
-  booking.passengerQuoteFingerprint = null;
-  booking.passengerQuotePending = null;
-  shell.payGeneration++;
-}
-
-function paintInvalidatedQuote(): void {
-  if (element('opt-meta').dataset['kind'] === 'limit') notice('');
-  paintDropoffRoadChoice();
-  hideSummary();
-  refreshPassengerOrderButton();
-}
-
-/** The trip stays on the map, but it has no price and cannot be paid for. */
-export function showPassengerOrderLimit({notice: text}: OrderLimit): void {
-  notice(text, {kind: 'limit'});
-  shell.payGeneration++;
-  const pay = element('pay-list');
-  pay.replaceChildren();
-  pay.hidden = true;
-  hideSummary();
-  paintDropoffRoadChoice();
-  refreshPassengerOrderButton();
-}
-
-// Ordering
-
-export function refreshPassengerOrderButton(): void {
-  const {estimate, passengerQuoteFingerprint: quoted, pay} = booking;
-  const limit = passengerOrderLimit(estimate);
-  const ready =
-    shell.passengerBootReady &&
-    passengerSessionCurrent() &&
-    booking.pickupConfirmed &&
-    isVisible('s-options') &&
-    estimate !== null &&
-    !limit &&
-    quoted !== null &&
-    quoted === quoteInputKey(passengerQuoteInputs());
-  const payable = pay.method !== 'corporate' || estimate?.fare_available !== false;
-
-  const button = element<HTMLButtonElement>('btn-order');
-  button.disabled = booking.passengerOrderPending || !ready || !payable;
-  button.ariaBusy = booking.passengerOrderPending ? 'true' : null;
-  if (limit) button.setAttribute('aria-describedby', 'opt-meta');
-  else button.removeAttribute('aria-describedby');
-
-  if (button.disabled) {
-    button.removeAttribute('data-ready-cue');
-  } else if (booking.lastReadyQuote !== quoted) {
-    booking.lastReadyQuote = quoted;
-    playQuoteCue(button, 'data-ready-cue');
-  }
-}
-
 export function bindQuote(): void {
   const edit = (field: 'pickup' | 'dropoff') => () => {
-    if (bookingEditable()) openDest(field);
+    if (bookingEditable()) go.search(field);
   };
-  element('btn-opt-back').addEventListener('click', () => openDest());
+  element('btn-opt-back').addEventListener('click', () => go.search());
   element('btn-quote-pickup').addEventListener('click', edit('pickup'));
   element('btn-quote-dropoff').addEventListener('click', edit('dropoff'));
   element('btn-quote-center').addEventListener('click', () => {

@@ -5,9 +5,10 @@ import {reaches, suggest} from '../../dropoff-access/dropoff-access.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {buttonLabel, MALL, ON_ROAD, openBooking, press, quoteOf} from './booking.fixture.ts';
-import {gotoOptions, passengerQuoteInputs} from './quote.ts';
+import {currentPickupRoadReview, selectedVehiclePickup} from './pickup-review.ts';
+import {gotoOptions} from './quote.ts';
+import {passengerQuoteInputs} from './quote-inputs.ts';
 import {bookingMapPadding} from './quote-map.ts';
-import {currentPickupRoadReview, selectedVehiclePickup} from './road-access.ts';
 
 const PREVIEW = '/api/rides/pickup-access/preview';
 const ESTIMATE = '/api/rides/estimate';

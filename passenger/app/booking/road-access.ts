@@ -1,14 +1,13 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
-import type {LatLng, PickupAccessAnswer, PickupCandidate} from '../../../shared/records.ts';
+import type {LatLng, PickupAccessAnswer} from '../../../shared/records.ts';
 import {element, isVisible} from '../library.ts';
 import {mapFor} from '../map-host.ts';
-import {openPin} from '../pin/pin.ts';
-import {booking, type PickupRoadReview, passengerSessionCurrent, shell} from '../state.ts';
-import {gotoOptions, invalidatePassengerQuote, refreshPassengerOrderButton} from './quote.ts';
+import {go} from '../screen-table.ts';
+import {booking, type PickupRoadReview, shell} from '../state.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
+import {currentPickupRoadReview, pickupRoadKey} from './pickup-review.ts';
 import {focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
-
-export {confirmDropoffAccess, paintDropoffRoadChoice} from './dropoff-choice.ts';
-export {fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
+import {invalidatePassengerQuote} from './shown-quote.ts';
 
 /*
  * The pin says where the passenger waits, which need not be where a car can stop. The server judges the pin for the way
@@ -18,25 +17,6 @@ export {fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote
 const MOST_REVIEWS = 8;
 const ON_ROAD = 2; // m
 const CHECK_FAILED = 'Проверката на мястото за спиране не успя. Провери отново или избери друга точка.';
-
-/** Names the review that the present booking needs; null until there is something to review. */
-function pickupRoadKey(): string | null {
-  const {pickup, dropoff, pickupConfirmed} = booking;
-  if (!pickupConfirmed || !pickup || !dropoff || !passengerSessionCurrent()) return null;
-  const {user, sessionIdentity} = shell.api;
-  return JSON.stringify([user?.id ?? null, sessionIdentity, pickup.lat, pickup.lng, dropoff.lat, dropoff.lng]);
-}
-
-export function currentPickupRoadReview(): PickupRoadReview | null {
-  const key = pickupRoadKey();
-  return (key !== null && booking.pickupRoadReviews.get(key)) || null;
-}
-
-/** The stopping place that the passenger accepted instead of the pin. */
-export function selectedVehiclePickup(): PickupCandidate | null {
-  const review = currentPickupRoadReview();
-  return review?.status === 'selected' ? (review.candidate ?? null) : null;
-}
 
 /** Asks whether a car can stop at the pickup. */
 export async function checkPickupRoadAccess({retry = false} = {}): Promise<void> {
@@ -67,7 +47,7 @@ export async function checkPickupRoadAccess({retry = false} = {}): Promise<void>
   if (currentPickupRoadReview() !== review || !isVisible('s-options')) return;
 
   if (review.status === 'at_meeting') {
-    void gotoOptions();
+    void go.options();
     return;
   }
   paintPickupRoadChoice();
@@ -138,7 +118,7 @@ function cardMarkup({status, candidate, message}: PickupRoadReview): string {
 function pressInCard({target}: Event): void {
   const action = target instanceof Element && target.closest<HTMLElement>('[data-pickup-road]');
   if (!action || !currentPickupRoadReview() || booking.passengerOrderPending || !isVisible('s-options')) return;
-  if (action.dataset['pickupRoad'] === 'edit') openPin('pickup');
+  if (action.dataset['pickupRoad'] === 'edit') go.pin('pickup');
   else void checkPickupRoadAccess({retry: true});
 }
 
@@ -146,7 +126,7 @@ function acceptStoppingPlace(): void {
   const review = currentPickupRoadReview();
   if (review?.status !== 'nearby' || booking.passengerOrderPending || !isVisible('s-options')) return;
   review.status = 'selected';
-  void gotoOptions();
+  void go.options();
 }
 
 // What the server says later

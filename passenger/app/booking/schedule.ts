@@ -1,7 +1,7 @@
 import {icon} from '../../../shared/lib/page.ts';
+import {closeModal, modal} from '../dialog.ts';
 import {passengerLocale} from '../formats.ts';
 import {element} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
 import {passengerLocalDateTime, passengerScheduleInstant} from '../sofia-clock.ts';
 import {booking, bookingEditable} from '../state.ts';
 import {gotoOptions} from './quote.ts';

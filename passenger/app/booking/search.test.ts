@@ -6,10 +6,11 @@ import * as pickup from '../home/pickup.ts';
 import * as pin from '../pin/pin.ts';
 import * as changes from '../ride/ride-changes.ts';
 import {fakeMap, openShell, SESSION_CHANGES, settled} from '../shell.fixture.ts';
-import {booking, shell} from '../state.ts';
+import {booking, shell, TRIP} from '../state.ts';
 import {bookingDistance, bookingSuggestion} from './address-rows.ts';
+import {advance, setPoint} from './booking-steps.ts';
 import * as quote from './quote.ts';
-import {advance, bindSearch, openDest, queueDestinationSearch, setPoint} from './search.ts';
+import {bindSearch, openDest, queueDestinationSearch} from './search.ts';
 
 vi.mock('../home/home.ts', {spy: true});
 vi.mock('../home/pickup.ts', {spy: true});
@@ -70,7 +71,6 @@ beforeEach(() => {
   vi.clearAllMocks();
   page = openShell();
   Object.assign(booking, {stops: [], pickup: HOUSE, pickupConfirmed: true});
-  shell.destinationEditRide = null;
   shell.passengerMap = fakeMap();
   vi.mocked(pin.openPin).mockImplementation(() => page.show('s-pin'));
   vi.mocked(quote.gotoOptions).mockImplementation(async () => page.show('s-options'));
@@ -300,12 +300,11 @@ test.each([
   ['a large place goes to the map first', MALL, ['stop', {destinationLandmark: MALL}]],
 ] as const)('for a stop on the way, %s', async (_, place, opened) => {
   booking.dropoff = VENUE;
-  booking.stopAddressEditor = {index: null, point: null, owner: 'maria', identity: 'one'};
-  openDest('dropoff', {editingStop: true});
+  openDest('dropoff', {purpose: {for: 'stop', index: null, point: null, current: () => true}});
   await search('избор', [place]);
   rows()[0]?.click();
   expect([booking.stops, booking.dropoff]).toEqual([opened ? [] : [place], VENUE]);
-  expect(booking.stopAddressEditor?.point ?? null).toEqual(opened ? place : null);
+  expect(booking.purpose).toEqual(opened ? expect.objectContaining({point: place}) : TRIP);
   expect(vi.mocked(pin.openPin).mock.calls).toEqual(opened ? [opened] : []);
 });
 
@@ -337,13 +336,12 @@ test('while an order is on its way the booking stays as it was, and Back still w
 });
 
 test('a street for a home address or for a running ride leaves the booking alone', () => {
-  booking.favoriteTarget = 'home';
+  booking.purpose = {for: 'saved place', type: 'home'};
   setPoint('dropoff', STREET);
   expect(pin.openPin).toHaveBeenLastCalledWith('dropoff', {start: STREET});
 
   page.show('s-dest');
-  Object.assign(booking, {favoriteTarget: null});
-  shell.destinationEditRide = {id: 'r'} as RideRecord;
+  booking.purpose = {for: 'ride', ride: {id: 'r'} as RideRecord};
   setPoint('dropoff', STREET);
   setPoint('dropoff', HOUSE);
   expect(changes.confirmDestinationEdit).toHaveBeenCalledWith(HOUSE);

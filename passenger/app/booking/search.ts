@@ -1,28 +1,22 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
-import {says} from '../../../shared/shown-text.ts';
-import {openProfile} from '../account/account.ts';
 import {pickupFieldText} from '../formats.ts';
-import {goHome} from '../home/home.ts';
 import {recentAddressGroup, recentAddressPoints} from '../home/home-places.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
-import {element, isVisible, messageOf, show} from '../library.ts';
+import {afterHop, element, isVisible, messageOf, show} from '../library.ts';
 import {mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
-import {openPin} from '../pin/pin.ts';
 import {cancelDestinationEdit} from '../ride/ride-changes.ts';
-import {afterHop} from '../screens.ts';
-import {booking, passengerSessionCurrent, shell} from '../state.ts';
+import {go} from '../screen-table.ts';
+import {type AddressPurpose, booking, passengerSessionCurrent, shell, TRIP} from '../state.ts';
 import {type AddressField, bookingSuggestion, destinationAccess, type RowPurpose} from './address-rows.ts';
 import {selectBookingSuggestion, setPoint} from './booking-steps.ts';
-import {measuringDistances, showDrivingDistances, stopDestinationDistances} from './driving-distances.ts';
+import {measuringDistances, showDrivingDistances} from './driving-distances.ts';
 import {previewDestinationAccess} from './dropoff-preview.ts';
-import {gotoOptions} from './quote.ts';
-import {selectedVehiclePickup} from './road-access.ts';
+import {selectedVehiclePickup} from './pickup-review.ts';
+import {pendingShown, renderDestMessage} from './search-message.ts';
+import {addressSearch, invalidateAddressSearch} from './search-state.ts';
 import {queueAddressViewport, updateAddressViewport} from './search-viewport.ts';
-
-export {type AddressField, objectCenter, walkingMetric} from './address-rows.ts';
-export {advance, setPoint} from './booking-steps.ts';
 
 /*
  * The address search. It serves the booking's two ends, an intermediate stop, a home or work address and the new
@@ -35,61 +29,46 @@ const SHORTEST_QUERY = 3; // characters
 /** A single match is shown on the map when the text is so long that it was hardly typed for something else. */
 const TELLING_QUERY = 5; // characters
 
-/** A destination search that was left to choose a pickup first. */
-export interface ReturnQuery {
-  query: string;
-  session: string | null;
-}
-
-let activeField: AddressField = 'dropoff';
-let searchGeneration = 0;
-let typingPause: ReturnType<typeof setTimeout> | undefined;
-let addressSearchRequest: AbortController | null = null;
-let returnToDestinationQuery: ReturnQuery | null = null;
 /** What a row of the present list does. */
 let chooseRow: (index: number) => void = () => {};
 
-/** The field that the search serves; a stop and a saved place use the destination's. */
-export const activeAddressField = (): AddressField => activeField;
-
-export const currentSearchGeneration = (): number => searchGeneration;
-
-export const returnQuery = (): ReturnQuery | null => returnToDestinationQuery;
-
-export function restoreReturnQuery(query: ReturnQuery | null): void {
-  returnToDestinationQuery = query;
-}
-
-/** Aborts running searches; the answer is the new generation. */
-export function invalidateAddressSearch(): number {
-  clearTimeout(typingPause);
-  addressSearchRequest?.abort();
-  addressSearchRequest = null;
-  stopDestinationDistances();
-  return ++searchGeneration;
-}
-
 function currentDestinationSearch(generation: number, target: AddressField): boolean {
-  return passengerSessionCurrent() && generation === searchGeneration && target === activeField && isVisible('s-dest');
+  const {field, generation: newest} = addressSearch;
+  return passengerSessionCurrent() && generation === newest && target === field && isVisible('s-dest');
 }
 
 const fieldOf = (field: AddressField) => element<HTMLInputElement>(`inp-${field}`);
 const list = () => element('dest-suggestions');
-const purposeOf = (field: AddressField): RowPurpose => ({field, saving: booking.favoriteTarget !== null});
+const purposeOf = (field: AddressField): RowPurpose => ({field, saving: booking.purpose.for === 'saved place'});
 
-export function openDest(field: AddressField = 'dropoff', {editingStop = false, focus = true} = {}): void {
-  returnToDestinationQuery = null;
+interface SearchOptions {
+  purpose?: AddressPurpose;
+  /** Without it the keyboard stays closed. */
+  focus?: boolean;
+  /** A text to go on searching with. */
+  query?: string;
+}
+
+export function openDest(
+  field: AddressField = 'dropoff',
+  {purpose = TRIP, focus = true, query}: SearchOptions = {},
+): void {
+  addressSearch.returnTo = null;
   if (field === 'pickup') stopAutomaticPickup();
-  if (!editingStop) booking.stopAddressEditor = null;
+  booking.purpose = purpose;
   shell.optionsGeneration++;
   invalidateAddressSearch();
-  activeField = field;
+  addressSearch.field = field;
 
   show('s-dest');
   mapFor('map-dest')?.map.setMode('explore');
-  paintPurpose(editingStop);
+  paintPurpose();
   for (const each of ['pickup', 'dropoff'] as const) fieldOf(each).value = settledText(each);
   renderDestDefault();
+  if (query !== undefined) {
+    fieldOf(field).value = query;
+    queueDestinationSearch(query, field);
+  }
 
   if (!focus) {
     afterHop(() => {
@@ -106,38 +85,53 @@ export function openDest(field: AddressField = 'dropoff', {editingStop = false, 
     });
   }
   updateAddressViewport();
-  if (activeField === 'dropoff' && booking.stopAddressEditor?.point) fieldOf('dropoff').select();
+  if (purpose.for === 'stop' && purpose.point) fieldOf('dropoff').select();
 }
 
 function focusField(): boolean {
-  const field = fieldOf(activeField);
+  const field = fieldOf(addressSearch.field);
   field.focus({preventScroll: true});
   return document.activeElement === field;
 }
 
-function paintPurpose(editingStop: boolean): void {
-  const screen = element('s-dest');
-  screen.dataset['stopEditor'] = String(editingStop);
-  screen.setAttribute('aria-label', editingStop ? 'Междинна спирка' : 'Избери маршрут');
-  fieldOf('pickup').placeholder = 'Адрес на вземане';
-  fieldOf('dropoff').placeholder = 'Адрес или обект';
-  element('inp-dropoff-name').textContent = editingStop ? 'Спирка' : 'До';
+const SAVED_PLACE = {home: 'Адрес на дома', work: 'Адрес на работата'};
 
-  element('dest-sheet-title').textContent = title();
+function paintPurpose(): void {
+  const {purpose} = booking;
+  const stop = purpose.for === 'stop';
+  const screen = element('s-dest');
+  screen.dataset['stopEditor'] = String(stop);
+  screen.setAttribute('aria-label', stop ? 'Междинна спирка' : 'Избери маршрут');
+  element('inp-dropoff-name').textContent = stop ? 'Спирка' : 'До';
+  element('dest-sheet-title').textContent = title(purpose);
+
+  fieldOf('pickup').placeholder = 'Адрес на вземане';
+  fieldOf('pickup').disabled = purpose.for === 'ride';
+  let asked = 'Адрес или обект';
+  if (purpose.for === 'saved place') asked = SAVED_PLACE[purpose.type];
+  if (purpose.for === 'ride') asked = 'Нова дестинация';
+  fieldOf('dropoff').placeholder = asked;
 }
 
-function title(): string {
-  const editor = booking.stopAddressEditor;
-  if (editor) return editor.index === null ? 'Добави спирка' : `Спирка ${editor.index + 1}`;
-  if (shell.destinationEditRide) return 'Нова дестинация';
-  return booking.favoriteTarget ? 'Запазен адрес' : 'Маршрут';
+function title(purpose: AddressPurpose): string {
+  switch (purpose.for) {
+    case 'stop':
+      return purpose.index === null ? 'Добави спирка' : `Спирка ${purpose.index + 1}`;
+    case 'ride':
+      return 'Нова дестинация';
+    case 'saved place':
+      return 'Запазен адрес';
+    case 'trip':
+      return 'Маршрут';
+  }
 }
 
 /** What a field reads for the point that it stands for. */
 function settledText(field: AddressField): string {
-  if (field === 'pickup') return pickupFieldText(booking.pickup?.address);
-  const editor = booking.stopAddressEditor;
-  return (editor ? editor.point?.address : booking.dropoff?.address) ?? '';
+  const {purpose, pickup, dropoff} = booking;
+  if (field === 'pickup') return pickupFieldText((purpose.for === 'ride' ? purpose.ride.pickup : pickup)?.address);
+  if (purpose.for === 'stop') return purpose.point?.address ?? '';
+  return (purpose.for === 'trip' && dropoff?.address) || '';
 }
 
 function stopAutomaticPickup(): void {
@@ -145,46 +139,25 @@ function stopAutomaticPickup(): void {
 }
 
 function paintShortcuts(): void {
-  const {favoriteTarget, stopAddressEditor, dropoff} = booking;
-  element('btn-dest-locate').hidden =
-    activeField !== 'pickup' || favoriteTarget !== null || shell.destinationEditRide !== null;
-  const moves = activeField === 'dropoff' && dropoff && !stopAddressEditor && !favoriteTarget;
+  const {purpose, dropoff} = booking;
+  const trip = purpose.for === 'trip';
+  element('btn-dest-locate').hidden = addressSearch.field !== 'pickup' || !trip;
+  const moves = addressSearch.field === 'dropoff' && dropoff && trip;
   element('pick-on-map-label').textContent = moves ? 'Място за слизане на картата' : 'Посочи на картата';
 }
 
 /** The recent addresses of the active field. */
-export function renderDestDefault(): void {
+function renderDestDefault(): void {
   previewDestinationAccess(null);
   paintShortcuts();
-  const target = activeField;
-  const generation = searchGeneration;
+  const target = addressSearch.field;
+  const generation = addressSearch.generation;
   const points = recentAddressPoints(target);
   list().innerHTML = recentAddressGroup(points, true);
   chooseRow = index => {
     const point = points[index];
     if (point && currentDestinationSearch(generation, target)) setPoint(target, point);
   };
-}
-
-// Messages
-
-const messageLine = () => list().querySelector<HTMLElement>('.search-message');
-const pendingShown = () => messageLine()?.dataset['pending'] === 'true';
-
-/**
- * One sentence in place of the list. A pending one only becomes visible after a moment, so it is left as it is while
- * the passenger goes on typing.
- */
-export function renderDestMessage(message: string, pending = false): void {
-  if (pending && pendingShown()) return;
-  let line = messageLine();
-  if (!line) {
-    line = document.createElement('p');
-    line.className = 'note search-message';
-  }
-  if (line !== list().firstChild || line.nextSibling) list().replaceChildren(line);
-  line.dataset['pending'] = String(pending);
-  if (!says(line, message)) line.textContent = message;
 }
 
 // Searching
@@ -205,24 +178,24 @@ export function queueDestinationSearch(value: string, target: AddressField): voi
   const generation = invalidateAddressSearch();
   if (!worthSearching(value.trim())) return;
   renderDestMessage('Търсим адрес…', true);
-  typingPause = setTimeout(() => {
+  addressSearch.typingPause = setTimeout(() => {
     if (currentDestinationSearch(generation, target)) void searchDestination(value);
   }, TYPING_PAUSE);
 }
 
 /** `explicit` also asks the outside provider, which only the passenger may decide. */
-export async function searchDestination(text: string, explicit = false): Promise<void> {
+async function searchDestination(text: string, explicit = false): Promise<void> {
   const generation = invalidateAddressSearch();
-  const target = activeField;
+  const target = addressSearch.field;
   const query = text.trim();
   const current = () => currentDestinationSearch(generation, target);
   if (!worthSearching(query)) return;
   renderDestMessage('Търсим адрес…', true);
 
-  const purpose = target === 'pickup' && !booking.favoriteTarget ? 'pickup' : 'destination';
+  const purpose = target === 'pickup' && booking.purpose.for !== 'saved place' ? 'pickup' : 'destination';
   const asked = new URLSearchParams({q: query, purpose, ...(explicit && {explicit: '1'})});
   const request = new AbortController();
-  addressSearchRequest = request;
+  addressSearch.request = request;
   let places: BookingPoint[];
   try {
     places = (await shell.api.get<BookingPoint[]>(`/api/geo/search?${asked}`, {signal: request.signal})) ?? [];
@@ -233,7 +206,7 @@ export async function searchDestination(text: string, explicit = false): Promise
     }
     return;
   } finally {
-    if (addressSearchRequest === request) addressSearchRequest = null;
+    if (addressSearch.request === request) addressSearch.request = null;
   }
   if (current()) showResults(places, {query, target, explicit, current});
 }
@@ -275,7 +248,7 @@ function showResults(places: BookingPoint[], search: Search): void {
   };
   box.querySelector('#choose-pickup-first')?.addEventListener('click', () => {
     if (!current()) return;
-    returnToDestinationQuery = {query, session: shell.api.sessionIdentity};
+    addressSearch.returnTo = {query, session: shell.api.sessionIdentity};
     fieldOf('pickup').focus();
   });
   box.querySelector('#explicit-address-search')?.addEventListener('click', () => {
@@ -291,8 +264,7 @@ function showResults(places: BookingPoint[], search: Search): void {
 
 /** Only from the pickup straight to the destination does the way have one length. */
 function singleLeg(target: AddressField): boolean {
-  const elsewhere = booking.stopAddressEditor || booking.favoriteTarget || shell.destinationEditRide;
-  return target === 'dropoff' && !elsewhere && booking.stops.length === 0;
+  return target === 'dropoff' && booking.purpose.for === 'trip' && booking.stops.length === 0;
 }
 
 const ORIGIN_BUTTON = `<button class="btn btn-quiet" type="button" id="choose-pickup-first" data-haptic>Избери вземане за разстояние с кола</button>`;
@@ -310,10 +282,10 @@ function nothingFound(explicit: boolean): string {
 function fieldFocused(field: AddressField): void {
   queueAddressViewport();
   if (field === 'pickup') stopAutomaticPickup();
-  if (field === activeField) return;
+  if (field === addressSearch.field) return;
 
-  activeField = field;
-  if (field === 'dropoff') returnToDestinationQuery = null;
+  addressSearch.field = field;
+  if (field === 'dropoff') addressSearch.returnTo = null;
   paintShortcuts();
   const {value} = fieldOf(field);
   if (value.trim() && value !== settledText(field)) {
@@ -325,7 +297,7 @@ function fieldFocused(field: AddressField): void {
 }
 
 function keyInField(event: KeyboardEvent, field: AddressField): void {
-  if (event.isComposing || event.repeat || field !== activeField) return;
+  if (event.isComposing || event.repeat || field !== addressSearch.field) return;
   if (event.key === 'Enter') {
     event.preventDefault();
     void searchDestination(fieldOf(field).value);
@@ -343,7 +315,7 @@ function keyInList(event: KeyboardEvent): void {
   if (event.isComposing || at < 0 || !['ArrowDown', 'ArrowUp', 'Escape'].includes(event.key)) return;
   event.preventDefault();
   if (event.key === 'Escape' || (event.key === 'ArrowUp' && at === 0))
-    fieldOf(activeField).focus({preventScroll: true});
+    fieldOf(addressSearch.field).focus({preventScroll: true});
   else rows[event.key === 'ArrowDown' ? at + 1 : at - 1]?.focus();
 }
 
@@ -353,21 +325,23 @@ function reachableRows(): HTMLElement[] {
 }
 
 function goBack(): void {
-  if (booking.stopAddressEditor) {
-    booking.stopAddressEditor = null;
-    void gotoOptions();
-  } else if (shell.destinationEditRide) {
-    cancelDestinationEdit();
-  } else if (booking.favoriteTarget) {
-    booking.favoriteTarget = null;
-    void openProfile();
-  } else {
-    void goHome();
+  switch (booking.purpose.for) {
+    case 'stop':
+      void go.options();
+      break;
+    case 'ride':
+      cancelDestinationEdit();
+      break;
+    case 'saved place':
+      void go.profile();
+      break;
+    case 'trip':
+      void go.home();
   }
 }
 
 function left(): void {
-  if (addressSearchRequest || measuringDistances()) invalidateAddressSearch();
+  if (addressSearch.request || measuringDistances()) invalidateAddressSearch();
   afterHop(() => {
     if (!isVisible('s-dest')) previewDestinationAccess(null);
   });
@@ -389,7 +363,7 @@ export function bindSearch(): void {
   });
   element('pick-on-map').addEventListener('click', () => {
     if (!passengerSessionCurrent() || !isVisible('s-dest')) return;
-    openPin(booking.stopAddressEditor ? 'stop' : activeField);
+    go.pin(booking.purpose.for === 'stop' ? 'stop' : addressSearch.field);
   });
   element('btn-dest-back').addEventListener('click', goBack);
   document.addEventListener('screenchange', event => {

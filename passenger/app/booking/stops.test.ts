@@ -65,7 +65,7 @@ test('a place without coordinates or a name is no stop', () => {
   openStopAddress();
   expect(applyBookingStop({...stop('никъде'), lat: Number.NaN})).toBe(false);
   expect(applyBookingStop(stop('  '))).toBe(false);
-  expect(booking.stopAddressEditor).not.toBeNull();
+  expect(booking.purpose.for).toBe('stop');
 });
 
 test('a search for anything else ends the editing of a stop', () => {

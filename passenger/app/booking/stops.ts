@@ -1,15 +1,14 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
-import {element, isVisible, toast} from '../library.ts';
-import {invalidatePin} from '../pin/pin.ts';
-import {afterHop} from '../screens.ts';
-import {booking, bookingEditable, MAX_PASSENGER_STOPS, passengerSessionCurrent, shell} from '../state.ts';
-import {gotoOptions, playQuoteCue} from './quote.ts';
-import {invalidateAddressSearch, openDest} from './search.ts';
+import {afterHop, element, isVisible, toast} from '../library.ts';
+import {go} from '../screen-table.ts';
+import {booking, bookingEditable, MAX_PASSENGER_STOPS, passengerSession, TRIP} from '../state.ts';
+import {playQuoteCue} from './quote-summary.ts';
+import {invalidateAddressSearch} from './search-state.ts';
 
 /*
- * The places on the way. A stop is put together apart from the booking, in `booking.stopAddressEditor`, so that
- * leaving the search changes nothing.
+ * The places on the way. A stop is put together apart from the booking, in `booking.purpose`, so that leaving the
+ * search changes nothing.
  */
 
 /** What the rows show; unchanged ones keep their focus while a quote is renewed. */
@@ -24,19 +23,13 @@ export function openStopAddress(index: number | null = null): void {
     toast('До 3 междинни спирки на курс.', 'error');
     return;
   }
-  booking.stopAddressEditor = {
-    index,
-    point: stop && {...stop},
-    owner: shell.api.user?.id ?? null,
-    identity: shell.api.sessionIdentity,
-  };
-  openDest('dropoff', {editingStop: true});
+  go.search('dropoff', {purpose: {for: 'stop', index, point: stop && {...stop}, current: passengerSession()}});
 }
 
 /** Stores the stop that is being edited; false when it cannot be stored, and the editor stays open then. */
 export function applyBookingStop(point: BookingPoint): boolean {
-  const editor = booking.stopAddressEditor;
-  if (!editor || !passengerSessionCurrent(editor.owner, editor.identity) || booking.passengerOrderPending) return false;
+  const {purpose: editor} = booking;
+  if (editor.for !== 'stop' || !editor.current() || booking.passengerOrderPending) return false;
   if (!Number.isFinite(point.lat) || !Number.isFinite(point.lng) || !point.address?.trim()) return false;
 
   const {stops} = booking;
@@ -45,10 +38,10 @@ export function applyBookingStop(point: BookingPoint): boolean {
   if (!fits) return false;
   stops[at] = {...point};
 
-  booking.stopAddressEditor = null;
+  booking.purpose = TRIP;
   invalidateAddressSearch();
-  invalidatePin();
-  void gotoOptions();
+  booking.pinGeneration++;
+  void go.options();
   afterHop(() => {
     const row = element('stops-chips').children[at];
     if (row && isVisible('s-options')) playQuoteCue(row, 'data-stop-updated');
@@ -85,7 +78,7 @@ export function bindStops(): void {
     if (editStop) openStopAddress(Number(editStop));
     if (removeStop && bookingEditable()) {
       booking.stops.splice(Number(removeStop), 1);
-      void gotoOptions();
+      void go.options();
     }
   });
 }

@@ -1,12 +1,11 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {Instant, VoucherAnswer} from '../../../shared/records.ts';
+import {closeModal, modal} from '../dialog.ts';
 import {element, messageOf} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
 import {booking, passengerSession, shell} from '../state.ts';
-import {renderPayList} from './payment.ts';
 
-/** Takes the one-time code with which an employer pays for one ride. */
-export function openVoucherEntry(serviceAt: Instant | null): void {
+/** Takes the one-time code with which an employer pays for one ride; `changed` shows the new way to pay. */
+export function openVoucherEntry(serviceAt: Instant | null, changed: () => unknown): void {
   const session = passengerSession();
   const visit = shell.optionsGeneration;
   const remove = booking.pay.voucher
@@ -57,7 +56,7 @@ export function openVoucherEntry(serviceAt: Instant | null): void {
       if (!current()) return;
       booking.pay = {method: 'corporate', card_id: null, voucher: {code, suffix: answer?.code_suffix ?? ''}};
       closeModal();
-      void renderPayList();
+      changed();
     } catch (failure) {
       if (current()) fail(messageOf(failure));
     } finally {
@@ -68,6 +67,6 @@ export function openVoucherEntry(serviceAt: Instant | null): void {
     closeModal();
     if (!session() || booking.passengerOrderPending) return;
     delete booking.pay.voucher;
-    void renderPayList();
+    changed();
   });
 }

@@ -1,4 +1,4 @@
-import {fitQuoteRoute} from '../booking/road-access.ts';
+import {fitQuoteRoute} from '../booking/quote-map.ts';
 import {isVisible} from '../library.ts';
 import {booking, shell} from '../state.ts';
 

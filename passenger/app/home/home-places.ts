@@ -1,11 +1,10 @@
+import {metresApart} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {Account, BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
-import {openProfile} from '../account/account.ts';
 import {addressBelow} from '../booking/address-rows.ts';
-import {advance, openDest} from '../booking/search.ts';
-import {element, isVisible, messageOf, toast} from '../library.ts';
-import {metresApart} from '../local-metres.ts';
+import {element, messageOf, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
+import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 
 /*
@@ -18,7 +17,6 @@ const SAVED_LIMIT = 4; // buttons on home
 const SAME_PLACE = 30; // m
 
 const LABELS = {home: 'Дом', work: 'Работа'};
-const PLACEHOLDERS = {home: 'Адрес на дома', work: 'Адрес на работата'};
 
 let homeRecentsLoaded = false;
 /** Some list of the account's was read, so a whole-list save loses nothing. */
@@ -60,14 +58,14 @@ export function recentAddressPoints(target: 'pickup' | 'dropoff', {skipSaved = f
   return [...points.values()];
 }
 
-export function savedPlaceAt(point: BookingPoint): boolean {
+function savedPlaceAt(point: BookingPoint): boolean {
   return booking.savedPlaces.some(saved => {
     if (saved.address === point.address) return true;
     return Number.isFinite(saved.lat) && Number.isFinite(point.lat) && metresApart(point, saved) <= SAME_PLACE;
   });
 }
 
-export function renderHomeRecents(): void {
+function renderHomeRecents(): void {
   const points = recentAddressPoints('dropoff', {skipSaved: true});
   paint(element('recent-list'), recentAddressGroup(points), points);
 }
@@ -80,7 +78,7 @@ export function recentAddressGroup(points: BookingPoint[], search = false): stri
   return `<details><summary>${summary}</summary>${rows}</details>`;
 }
 
-export function recentAddressButton(point: BookingPoint, index: number, search = false): string {
+function recentAddressButton(point: BookingPoint, index: number, search = false): string {
   const saved = booking.savedPlaces.find(({address}) => address === point.address);
   const label = saved?.label || point.name?.trim() || point.address;
   return `<button class="row${search ? ' address-result' : ''}" type="button" data-index="${index}" data-haptic title="${esc(point.address)}">
@@ -120,17 +118,14 @@ export function rememberSavedPlaces(places: SavedPlace[] | undefined): void {
 
 /** Opens the address search to set the place instead of booking. */
 export function editFavorite(type: 'home' | 'work'): void {
-  booking.favoriteTarget = type;
-  openDest('dropoff');
-  const field = element<HTMLInputElement>('inp-dropoff');
-  field.value = '';
-  field.placeholder = PLACEHOLDERS[type];
+  go.search('dropoff', {purpose: {for: 'saved place', type}});
 }
 
 /** False when the place could not be saved; the editor that asked stays open then. */
 export async function saveFavorite(point: BookingPoint): Promise<boolean> {
-  const type = booking.favoriteTarget;
-  if (!type) return false;
+  const {purpose} = booking;
+  if (purpose.for !== 'saved place') return false;
+  const {type} = purpose;
   const current = passengerSession();
   const {api} = shell;
 
@@ -152,11 +147,7 @@ export async function saveFavorite(point: BookingPoint): Promise<boolean> {
   }
 
   toast('Адресът е запазен.', 'success');
-  const stillEditing = booking.favoriteTarget === type && (isVisible('s-dest') || isVisible('s-pin'));
-  if (stillEditing) {
-    booking.favoriteTarget = null;
-    void openProfile();
-  }
+  if (booking.purpose === purpose) void go.profile(); // else the passenger has gone on meanwhile
   return true;
 }
 
@@ -209,7 +200,7 @@ function choose(event: Event): void {
   const point = painted.get(list)?.points[Number(button?.dataset['index'])];
   if (!button || !point || booking.passengerOrderPending) return;
   booking.dropoff = {...point};
-  advance();
+  go.on();
   const waits = booking.pickupLocationOperation?.destination?.point === booking.dropoff;
   showWaiting(waits ? button : null);
 }
@@ -227,9 +218,5 @@ export function bindHomePlaces(): void {
   keepRoom();
   element('recent-list').addEventListener('click', choose);
   element('home-saved-places').addEventListener('click', choose);
-  document.addEventListener('screenchange', event => {
-    showWaiting(null);
-    // Only the search and the pin set a place; whatever is chosen after any other screen is a booking again.
-    if (event instanceof CustomEvent && !['s-dest', 's-pin'].includes(event.detail)) booking.favoriteTarget = null;
-  });
+  document.addEventListener('screenchange', () => showWaiting(null));
 }

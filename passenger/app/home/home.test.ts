@@ -3,27 +3,23 @@ import {beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
 import * as account from '../account/account.ts';
-import * as search from '../booking/search.ts';
+import * as steps from '../booking/booking-steps.ts';
+import {bookingPlace} from '../formats.ts';
 import * as status from '../ride/ride-status.ts';
+import {bindScreens} from '../screens.ts';
 import {fakeMap, openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
-import {booking, shell} from '../state.ts';
-import {
-  bindHome,
-  bookingPlace,
-  editFavorite,
-  goHome,
-  loadRecents,
-  loadSavedPlaces,
-  recentAddressPoints,
-  refreshNearby,
-  renderHomePickup,
-  saveFavorite,
-} from './home.ts';
+import {booking, shell, TRIP} from '../state.ts';
+import {refreshNearby} from './free-cars.ts';
+import {bindHome, goHome} from './home.ts';
+import {editFavorite, loadRecents, loadSavedPlaces, recentAddressPoints, saveFavorite} from './home-places.ts';
+import {renderHomePickup} from './pickup-card.ts';
 
 vi.mock('../account/account.ts', {spy: true});
 vi.mock('../ride/ride-status.ts', {spy: true});
-vi.mock('../booking/search.ts', {spy: true});
+vi.mock('../booking/booking-steps.ts', {spy: true});
 vi.mock('./pickup.ts', {spy: true});
+
+bindScreens();
 
 const centre = {lat: 42.1437, lng: 24.7496};
 const point = (address: string, more: Partial<BookingPoint> = {}): BookingPoint => ({...centre, address, ...more});
@@ -36,8 +32,7 @@ let page: ReturnType<typeof openShell>;
 
 beforeEach(() => {
   vi.clearAllMocks();
-  vi.mocked(search.advance).mockImplementation(() => {});
-  vi.mocked(search.openDest).mockImplementation(() => page.show('s-dest'));
+  vi.mocked(steps.advance).mockImplementation(() => {});
   vi.mocked(account.openProfile).mockImplementation(async () => page.show('s-profile'));
   vi.mocked(status.renderRide).mockImplementation(() => {});
   page = openShell();
@@ -132,7 +127,7 @@ test('a tap on a place makes a copy of it the destination and goes on', async ()
   document.querySelectorAll<HTMLElement>('#home-saved-places button')[1]?.click();
   expect(booking.dropoff).toEqual(work);
   expect(booking.dropoff).not.toBe(booking.savedPlaces[1]);
-  expect(search.advance).toHaveBeenCalledOnce();
+  expect(steps.advance).toHaveBeenCalledOnce();
 
   booking.dropoff = null;
   booking.passengerOrderPending = true;
@@ -144,7 +139,7 @@ test('a place that waits for the pickup stays marked until the booking goes on',
   const places = loadSavedPlaces();
   await page.request('/api/me').answer({favorites: [home, work]});
   await places;
-  vi.mocked(search.advance).mockRestore();
+  vi.mocked(steps.advance).mockRestore();
   booking.pickupLocationOperation = {
     initial: true,
     acceptsScreen: () => true,
@@ -202,7 +197,7 @@ test('a saved address replaces its kind and keeps the others', async () => {
   expect(await saved).toBe(true);
   expect(page.toasts).toEqual(['Адресът е запазен.']);
   expect(account.openProfile).toHaveBeenCalledOnce();
-  expect(booking.favoriteTarget).toBeNull();
+  expect(booking.purpose).toBe(TRIP);
 });
 
 test('a failed or late reading of the account never costs a saved address', async () => {
@@ -232,7 +227,7 @@ test('a refused save leaves the search open and the intent alive', async () => {
   await page.request('/api/me', 'PATCH').refuse(new Error('Адресът не е приет.'));
   expect(await saved).toBe(false);
   expect(page.toasts).toEqual(['Адресът не е приет.']);
-  expect(booking.favoriteTarget).toBe('home');
+  expect(booking.purpose).toEqual({for: 'saved place', type: 'home'});
   expect(account.openProfile).not.toHaveBeenCalled();
 });
 
@@ -240,7 +235,7 @@ test('the wish to save an address ends with the search, and its late success ope
   editFavorite('home');
   const saved = saveFavorite(home);
   page.show('s-home');
-  expect(booking.favoriteTarget).toBeNull();
+  expect(booking.purpose).toBe(TRIP);
   await page.request('/api/me', 'PATCH').answer({favorites: [home]});
   expect(await saved).toBe(true);
   expect(account.openProfile).not.toHaveBeenCalled();
@@ -270,7 +265,7 @@ test('home takes a draft’s loose ends away, unless it was left while its page 
   for (const left of [false, true]) {
     const greeting = document.getElementById('home-greeting') as HTMLElement;
     greeting.textContent = 'Проверяваме за активно пътуване…';
-    booking.stopAddressEditor = {index: null, point: null, owner: null, identity: null};
+    booking.purpose = {for: 'stop', index: null, point: null, current: () => true};
     let land = () => {};
     const sliding = new Promise<void>(resolve => {
       land = resolve;
@@ -280,7 +275,7 @@ test('home takes a draft’s loose ends away, unless it was left while its page 
     if (left) page.show('s-history');
     land();
     await going;
-    expect([booking.stopAddressEditor, greeting.textContent === '']).toEqual([null, !left]);
+    expect([booking.purpose, greeting.textContent === '']).toEqual([TRIP, !left]);
   }
 });
 

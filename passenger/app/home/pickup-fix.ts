@@ -1,4 +1,4 @@
-import {updatePassengerGpsFix} from '../map-host.ts';
+import {updatePassengerGpsFix} from '../device-position.ts';
 import type {GpsObservation} from '../state.ts';
 
 /** Metres. A precise fix ends the search at once, a usable one soon, and a coarse one only shows roughly where. */

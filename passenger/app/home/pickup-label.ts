@@ -1,11 +1,11 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
 import type {MobilitySceneProxy, RendererMap} from '../../active/types.ts';
-import {activeAddressField} from '../booking/search.ts';
-import {MY_LOCATION_LABEL, pickupFieldText} from '../formats.ts';
+import {addressSearch} from '../booking/search-state.ts';
+import {bookingPlace, MY_LOCATION_LABEL, pickupFieldText} from '../formats.ts';
 import {element, isVisible} from '../library.ts';
 import {booking, type GpsObservation, passengerSession, shell} from '../state.ts';
-import {bookingPlace, renderHomePickup} from './home.ts';
+import {renderHomePickup} from './pickup-card.ts';
 import {renderedPickupStreet} from './pickup-street.ts';
 
 /*
@@ -86,7 +86,7 @@ export function improveAutomaticPickupLabel(point: BookingPoint, fix: GpsObserva
   );
 }
 
-const destinationFieldVisible = () => isVisible('s-dest') && activeAddressField() === 'dropoff';
+const destinationFieldVisible = () => isVisible('s-dest') && addressSearch.field === 'dropoff';
 
 interface Lookup {
   signal: AbortSignal;

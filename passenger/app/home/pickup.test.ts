@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
-import * as search from '../booking/search.ts';
+import * as steps from '../booking/booking-steps.ts';
+import {addressSearch, invalidateAddressSearch} from '../booking/search-state.ts';
 import * as pin from '../pin/pin.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
-import * as home from './home.ts';
+import * as cars from './free-cars.ts';
 import {
   locatePassengerPickup,
   pausePassengerLocate,
@@ -16,9 +17,9 @@ import {
 import {acquireAutomaticPickupFix} from './pickup-fix.ts';
 import {improveAutomaticPickupLabel, pickupAddressAtFix, refinePickupLabelFromGps} from './pickup-label.ts';
 
-vi.mock('./home.ts', {spy: true});
+vi.mock('./free-cars.ts', {spy: true});
 vi.mock('../pin/pin.ts', {spy: true});
-vi.mock('../booking/search.ts', {spy: true});
+vi.mock('../booking/booking-steps.ts', {spy: true});
 
 /** A device that reports its position when the test says so. */
 const device = {
@@ -45,10 +46,10 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.stubGlobal('navigator', {...navigator, geolocation: device});
   device.watching = 0;
-  vi.mocked(home.refreshNearby).mockImplementation(() => {});
+  vi.mocked(cars.refreshNearby).mockImplementation(() => {});
   vi.mocked(pin.openPin).mockImplementation(() => {});
-  vi.mocked(search.advance).mockImplementation(() => {});
-  vi.mocked(search.activeAddressField).mockReturnValue('dropoff');
+  vi.mocked(steps.advance).mockImplementation(() => {});
+  addressSearch.field = 'dropoff';
   page = openShell();
   shell.passengerMap = fakeMap();
 });
@@ -166,7 +167,7 @@ test.each(overtaken)('a position or an address that comes after %s changes nothi
     await locating;
     expect(booking.pickup).toBe(booking.pickup === chosen ? chosen : null);
     expect(page.toasts).toEqual([]);
-    expect(home.refreshNearby).not.toHaveBeenCalled();
+    expect(cars.refreshNearby).not.toHaveBeenCalled();
   }
 });
 
@@ -193,12 +194,9 @@ test.each<[string, () => unknown, string]>([
 });
 
 test('the search’s button gives way to a passenger who types on', async () => {
-  vi.mocked(search.activeAddressField).mockReturnValue('pickup');
+  addressSearch.field = 'pickup';
   page.show('s-dest');
-  for (const change of [
-    search.invalidateAddressSearch,
-    () => vi.mocked(search.activeAddressField).mockReturnValue('dropoff'),
-  ]) {
+  for (const change of [invalidateAddressSearch, () => Object.assign(addressSearch, {field: 'dropoff'})]) {
     const locating = locatePassengerPickup(true);
     change();
     await report(15);
@@ -232,12 +230,12 @@ test('home’s button leaves a chosen pickup alone and shows where the passenger
   await locating;
   expect(booking.pickup).toBe(chosen);
   expect(shell.passengerMap?.setCenter).toHaveBeenCalledOnce();
-  expect(home.refreshNearby).toHaveBeenCalledOnce();
+  expect(cars.refreshNearby).toHaveBeenCalledOnce();
   expect(page.requests).toEqual([]);
 });
 
 test('the search’s button has its point confirmed on the map, with the way back to what was chosen before', async () => {
-  vi.mocked(search.activeAddressField).mockReturnValue('pickup');
+  addressSearch.field = 'pickup';
   page.show('s-dest');
   booking.pickup = chosen;
   booking.pickupConfirmed = true;
@@ -262,12 +260,12 @@ test('a destination chosen before the pickup was found goes on by itself, unless
     expect(booking.pickupLocationOperation).toBe(operation);
     booking.dropoff = chosen;
     if (operation) {
-      operation.destination = {point: chosen, search: search.currentSearchGeneration(), screen: 's-dest'};
+      operation.destination = {point: chosen, search: addressSearch.generation, screen: 's-dest'};
     }
     await report(15);
     if (!kept) booking.dropoff = {...chosen};
     await page.request('/api/geo/reverse').answer({address: STREET, in_service_area: true});
-    expect(search.advance).toHaveBeenCalledTimes(1);
+    expect(steps.advance).toHaveBeenCalledTimes(1);
     page.show('s-home');
   }
 });
@@ -276,14 +274,14 @@ test('a destination that waits for the pickup still does after the page was away
   requestInitialPickup();
   page.show('s-dest');
   booking.dropoff = chosen;
-  const destination = {point: chosen, search: search.currentSearchGeneration(), screen: 's-dest'} as const;
+  const destination = {point: chosen, search: addressSearch.generation, screen: 's-dest'} as const;
   Object.assign(booking.pickupLocationOperation ?? {}, {destination});
   pausePassengerLocate();
   pausePassengerLocate(); // the phone's shell says it too
   expect(booking.pickupLocationOperation).toBeNull();
   resumeHomePickup();
   expect(booking.pickupLocationOperation).toMatchObject({initial: true});
-  expect(search.advance).toHaveBeenCalledOnce();
+  expect(steps.advance).toHaveBeenCalledOnce();
 });
 
 test('an automatic pickup is found anew after a minute away, a chosen one is not', async () => {

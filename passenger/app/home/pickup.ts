@@ -2,11 +2,12 @@ import {PLOVDIV} from '../../../shared/lib/formats.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {BookingPoint, ReverseAnswer} from '../../../shared/records.ts';
 import type {MobilitySceneProxy} from '../../active/types.ts';
-import {activeAddressField, advance, currentSearchGeneration} from '../booking/search.ts';
+import {addressSearch} from '../booking/search-state.ts';
+import {followPosition, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../device-position.ts';
 import {pickupFieldText} from '../formats.ts';
 import {element, isVisible, toast, visibleScreen} from '../library.ts';
-import {mapFor, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../map-host.ts';
-import {openPin} from '../pin/pin.ts';
+import {homeFocus, mapFor} from '../map-host.ts';
+import {go} from '../screen-table.ts';
 import {
   booking,
   type GpsObservation,
@@ -15,11 +16,10 @@ import {
   passengerSessionCurrent,
   shell,
 } from '../state.ts';
-import {homeFocus, refreshNearby, renderHomePickup} from './home.ts';
+import {refreshNearby} from './free-cars.ts';
+import {renderHomePickup} from './pickup-card.ts';
 import {ACCURACY, acquireAutomaticPickupFix} from './pickup-fix.ts';
-import {improveAutomaticPickupLabel, pickupAddressAtFix} from './pickup-label.ts';
-
-export {improveAutomaticPickupLabel, pickupAddressAtFix};
+import {improveAutomaticPickupLabel, pickupAddressAtFix, refinePickupLabelFromGps} from './pickup-label.ts';
 
 const STALE = 60_000; // ms; a passenger who was away that long may stand elsewhere
 const REVERSE_LIMIT = 8000; // ms
@@ -52,7 +52,7 @@ let interrupted: LocateOperation['destination'];
 const stillWaits = (destination: LocateOperation['destination']) =>
   destination !== undefined &&
   booking.dropoff === destination.point &&
-  destination.search === currentSearchGeneration() &&
+  destination.search === addressSearch.generation &&
   isVisible(destination.screen);
 
 /** Looks again after the page was away. */
@@ -61,7 +61,7 @@ export function resumeHomePickup(): void {
   interrupted = undefined;
   if (stillWaits(waiting) && passengerSessionCurrent()) {
     requestInitialPickup();
-    advance();
+    go.on();
     return;
   }
   const free = !booking.pickupLocationOperation && !shell.currentRide && !booking.dropoff;
@@ -110,7 +110,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
   }
 
   const session = passengerSession();
-  const search = currentSearchGeneration();
+  const search = addressSearch.generation;
   const {pickup} = booking;
   const controller = new AbortController();
   const operation: LocateOperation = {
@@ -124,7 +124,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
     session() &&
     booking.pickup === pickup &&
     operation.acceptsScreen(visibleScreen() ?? '') &&
-    (!fromSearch || (search === currentSearchGeneration() && activeAddressField() === 'pickup'));
+    (!fromSearch || (search === addressSearch.generation && addressSearch.field === 'pickup'));
   /** A page that went away in the middle of the automatic request tries again when it is back. */
   const abandoned = () => {
     if (!current()) return true;
@@ -191,7 +191,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
     renderHomePickup();
 
     if (fromSearch) {
-      openPin('pickup', {gpsFix: fix, previousSelection});
+      go.pin('pickup', {gpsFix: fix, previousSelection});
     } else {
       improveAutomaticPickupLabel(point, fix);
       refreshNearby(fix);
@@ -202,7 +202,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
     if (booking.pickupLocationOperation === operation) {
       booking.pickupLocationOperation = null;
       operation.setLoading(false);
-      if (stillWaits(operation.destination) && session()) advance();
+      if (stillWaits(operation.destination) && session()) go.on();
     }
   }
 }
@@ -216,13 +216,7 @@ function showCity(map: MobilitySceneProxy | undefined): void {
 
 /** The search for a destination, and for nothing else. */
 function choosesDestination(screen: string): boolean {
-  return (
-    screen === 's-dest' &&
-    activeAddressField() === 'dropoff' &&
-    !booking.stopAddressEditor &&
-    !booking.favoriteTarget &&
-    !shell.destinationEditRide
-  );
+  return screen === 's-dest' && addressSearch.field === 'dropoff' && booking.purpose.for === 'trip';
 }
 
 async function onePosition(initial: boolean, current: () => boolean): Promise<GpsObservation | null> {
@@ -267,6 +261,7 @@ function explain(failure: unknown): string {
 }
 
 export function bindPickup(): void {
+  followPosition(refinePickupLabelFromGps);
   element('btn-home-locate').addEventListener('click', () => void locatePassengerPickup());
   element('btn-dest-locate').addEventListener('click', () => void locatePassengerPickup(true));
 }

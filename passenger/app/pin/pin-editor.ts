@@ -1,10 +1,10 @@
 import type {BookingPoint, LatLng, ReverseAnswer} from '../../../shared/records.ts';
 import type {FlatMap, MobilitySceneProxy, RendererMap} from '../../active/types.ts';
-import {MY_LOCATION_LABEL} from '../formats.ts';
-import {bookingPlace} from '../home/home.ts';
+import {paintPassengerGps} from '../device-position.ts';
+import {bookingPlace, MY_LOCATION_LABEL} from '../formats.ts';
 import {pickupAddressAtFix} from '../home/pickup-label.ts';
 import {element} from '../library.ts';
-import {clearLayers, mapFor, paintPassengerGps} from '../map-host.ts';
+import {clearLayers, mapFor} from '../map-host.ts';
 import {type GpsObservation, type PinTarget, shell} from '../state.ts';
 import {type PinFrame, pinFrame, sameFrame} from './pin-frame.ts';
 

@@ -3,18 +3,21 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {BookingPoint, LatLng, RideRecord} from '../../../shared/records.ts';
 import type {RendererMap} from '../../active/types.ts';
 import * as account from '../account/account.ts';
+import * as steps from '../booking/booking-steps.ts';
 import * as quote from '../booking/quote.ts';
 import * as search from '../booking/search.ts';
+import {addressSearch} from '../booking/search-state.ts';
 import * as home from '../home/home.ts';
-import * as changes from '../ride/ride-changes.ts';
+import * as places from '../home/home-places.ts';
 import {fakeMap, openShell, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
-import {booking, type PinTarget, shell} from '../state.ts';
+import {booking, type PinTarget, shell, TRIP} from '../state.ts';
 import {bindPin, enterPin, openPin, type PinOptions} from './pin.ts';
 
 vi.mock('../account/account.ts', {spy: true});
 vi.mock('../home/home.ts', {spy: true});
+vi.mock('../home/home-places.ts', {spy: true});
 vi.mock('../booking/quote.ts', {spy: true});
-vi.mock('../ride/ride-changes.ts', {spy: true});
+vi.mock('../booking/booking-steps.ts', {spy: true});
 vi.mock('../booking/search.ts', {spy: true});
 
 const HOUSE: BookingPoint = {lat: 42.15, lng: 24.75, address: 'ул. „Железарска“ 12'};
@@ -104,10 +107,9 @@ beforeEach(() => {
   page = openShell();
   map = movableMap();
   shell.passengerMap = map.fake;
-  shell.destinationEditRide = null;
   Object.assign(booking, {stops: [], pickup: HOUSE, dropoff: MALL});
   vi.mocked(quote.gotoOptions).mockImplementation(async () => page.show('s-options'));
-  vi.mocked(search.advance).mockImplementation(() => page.show('s-options'));
+  vi.mocked(steps.advance).mockImplementation(() => page.show('s-options'));
   vi.mocked(home.goHome).mockImplementation(async () => page.show('s-home'));
   vi.mocked(account.openProfile).mockImplementation(async () => page.show('s-profile'));
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
@@ -268,10 +270,10 @@ test('Back leads where the pin was opened, with what was typed there', async () 
   search.openDest('dropoff');
   const field = document.getElementById('inp-dropoff') as HTMLInputElement;
   field.value = 'молд';
-  search.restoreReturnQuery({query: 'гара', session: 'one'});
+  addressSearch.returnTo = {query: 'гара', session: 'one'};
   openPin('dropoff');
   press('btn-pin-back');
-  expect([screen(), field.value, search.returnQuery()?.query]).toEqual(['s-dest', 'молд', 'гара']);
+  expect([screen(), field.value, addressSearch.returnTo?.query]).toEqual(['s-dest', 'молд', 'гара']);
   await vi.advanceTimersByTimeAsync(220);
   expect(page.request('/api/geo/search').path).toContain(encodeURIComponent('молд'));
 
@@ -282,15 +284,15 @@ test('Back leads where the pin was opened, with what was typed there', async () 
     expect(screen()).toBe(origin);
   }
   page.show('s-dest');
-  shell.destinationEditRide = {id: 'r', pickup: HOUSE} as RideRecord;
+  booking.purpose = {for: 'ride', ride: {id: 'r', pickup: HOUSE} as RideRecord};
   openPin('dropoff');
   press('btn-pin-back');
-  expect(changes.openDestinationEditSheet).toHaveBeenCalledWith({focus: false});
+  expect([screen(), text('dest-sheet-title')]).toEqual(['s-dest', 'Нова дестинация']);
 });
 
 test('a home address that could not be saved can be confirmed again, moved or left', async () => {
   page.show('s-dest');
-  booking.favoriteTarget = 'home';
+  booking.purpose = {for: 'saved place', type: 'home'};
   await place('dropoff');
   expect(text('pin-title')).toBe('Запазен адрес');
   await reverse().answer(SERVED);
@@ -301,10 +303,10 @@ test('a home address that could not be saved can be confirmed again, moved or le
     const save = new Promise<boolean>(resolve => {
       answer = resolve;
     });
-    vi.mocked(home.saveFavorite).mockReturnValueOnce(save);
+    vi.mocked(places.saveFavorite).mockReturnValueOnce(save);
     press('btn-pin-confirm');
     press('btn-pin-confirm');
-    expect(home.saveFavorite).toHaveBeenCalledTimes(attempt);
+    expect(places.saveFavorite).toHaveBeenCalledTimes(attempt);
     expect([button.disabled, button.ariaBusy]).toEqual([true, 'true']);
     answer(false);
     await settled();
@@ -320,7 +322,7 @@ test('a home address that could not be saved can be confirmed again, moved or le
 });
 
 test('a stop that cannot be stored leaves the pin alive', async () => {
-  booking.stopAddressEditor = {index: null, point: null, owner: 'maria', identity: 'one'};
+  booking.purpose = {for: 'stop', index: null, point: null, current: () => true};
   await place('stop');
   await reverse().answer(SERVED);
   booking.passengerOrderPending = true;
@@ -329,10 +331,10 @@ test('a stop that cannot be stored leaves the pin alive', async () => {
 
   booking.passengerOrderPending = false;
   press('btn-pin-confirm');
-  expect([screen(), booking.stops, booking.stopAddressEditor]).toEqual([
+  expect([screen(), booking.stops, booking.purpose]).toEqual([
     's-options',
     [{...near(MALL), address: SERVED.address}],
-    null,
+    TRIP,
   ]);
 });
 

@@ -1,24 +1,17 @@
+import {metresApart} from '../../../shared/ground.ts';
 import {PLOVDIV} from '../../../shared/lib/formats.ts';
 import type {BookingPoint, LatLng} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
 import {type AddressField, objectCenter} from '../booking/address-rows.ts';
 import {bookingLocked} from '../booking/booking-steps.ts';
-import {gotoOptions} from '../booking/quote.ts';
-import {
-  activeAddressField,
-  advance,
-  openDest,
-  queueDestinationSearch,
-  type ReturnQuery,
-  restoreReturnQuery,
-  returnQuery,
-} from '../booking/search.ts';
+import {openDest, queueDestinationSearch} from '../booking/search.ts';
+import {addressSearch, type ReturnQuery} from '../booking/search-state.ts';
 import {applyBookingStop} from '../booking/stops.ts';
-import {goHome, renderHomePickup, saveFavorite} from '../home/home.ts';
-import {element, isVisible, type ScreenId, show, toast, visibleScreen} from '../library.ts';
-import {metresApart} from '../local-metres.ts';
-import {confirmDestinationEdit, openDestinationEditSheet} from '../ride/ride-changes.ts';
-import {afterHop} from '../screens.ts';
+import {saveFavorite} from '../home/home-places.ts';
+import {renderHomePickup} from '../home/pickup-card.ts';
+import {afterHop, element, isVisible, type ScreenId, show, toast, visibleScreen} from '../library.ts';
+import {confirmDestinationEdit} from '../ride/ride-changes.ts';
+import {go} from '../screen-table.ts';
 import {type AutomaticPickup, booking, type GpsObservation, type PinTarget, passengerSession, shell} from '../state.ts';
 import {createPinEditor, type PinEditor, type PinSubject, samePinPoint, type ValidatedPoint} from './pin-editor.ts';
 
@@ -51,8 +44,6 @@ interface OpenEditor extends PinEditor {
 const CITY = 8000; // m from its middle to its edge
 
 let pinEditor: OpenEditor | null = null;
-/** Raised whenever an editor loses its say. */
-let pinGeneration = 0;
 let validatedPin: ValidatedPoint | null = null;
 
 const input = (field: AddressField) => element<HTMLInputElement>(`inp-${field}`);
@@ -65,13 +56,14 @@ export function openPin(
   pinEditor?.dispose();
   pinEditor = null;
 
+  const {purpose} = booking;
   const edited = start ?? pointOf(which, landmark);
   const screen = visibleScreen();
   const texts = screen === 's-dest' ? {pickup: input('pickup').value, dropoff: input('dropoff').value} : null;
   const origin: Origin = {
     screen,
-    field: activeAddressField(),
-    returnTo: returnQuery(),
+    field: addressSearch.field,
+    returnTo: addressSearch.returnTo,
     texts,
     edited,
     previous: previousSelection,
@@ -79,15 +71,16 @@ export function openPin(
 
   const subject: PinSubject = {
     target: which,
-    saving: booking.favoriteTarget !== null,
+    saving: purpose.for === 'saved place',
     start: edited ?? (which === 'stop' ? booking.dropoff : null) ?? startingPlace(which),
     edited,
     gpsFix,
     landmark,
   };
-  const version = ++pinGeneration;
+  const version = ++booking.pinGeneration;
   const session = passengerSession();
-  const current = () => pinEditor?.origin === origin && version === pinGeneration && isVisible('s-pin') && session();
+  const current = () =>
+    pinEditor?.origin === origin && version === booking.pinGeneration && isVisible('s-pin') && session();
 
   booking.pinTarget = which;
   paintAddress('Проверяваме адреса…', null);
@@ -103,7 +96,8 @@ export function openPin(
 
 function pointOf(which: PinTarget, landmark: BookingPoint | null): BookingPoint | null {
   if (which === 'pickup') return booking.pickup;
-  if (which === 'stop') return booking.stopAddressEditor?.point ?? null;
+  const {purpose} = booking;
+  if (which === 'stop') return purpose.for === 'stop' ? purpose.point : null;
   return landmark ?? booking.dropoff;
 }
 
@@ -112,11 +106,6 @@ function startingPlace(which: PinTarget): LatLng {
   const [lat, lng] = PLOVDIV;
   const fix = which === 'pickup' ? shell.pickupGpsFix : null;
   return fix && metresApart({lat, lng}, fix) < CITY ? fix : {lat, lng};
-}
-
-/** Whatever the open editor still does comes to nothing. */
-export function invalidatePin(): void {
-  pinGeneration++;
 }
 
 function title({target, saving}: PinSubject): string {
@@ -161,26 +150,26 @@ async function confirmPin(): Promise<void> {
   }
   if (bookingLocked() || editor.saving) return;
   const point = {...validatedPin};
-  const {pinTarget} = booking;
+  const {pinTarget, purpose} = booking;
 
   // These two can fail, and the pin then stays as alive as it was.
   if (pinTarget === 'stop') {
     applyBookingStop(point);
     return;
   }
-  if (booking.favoriteTarget && !shell.destinationEditRide) {
+  if (purpose.for === 'saved place') {
     await savePlace(point, editor);
     return;
   }
 
-  invalidatePin();
-  if (shell.destinationEditRide) {
+  booking.pinGeneration++;
+  if (purpose.for === 'ride') {
     confirmDestinationEdit(point);
     return;
   }
   booking[pinTarget] = point;
   if (pinTarget === 'pickup') booking.pickupConfirmed = true;
-  advance();
+  go.on();
 }
 
 async function savePlace(point: ValidatedPoint, editor: OpenEditor): Promise<void> {
@@ -189,14 +178,14 @@ async function savePlace(point: ValidatedPoint, editor: OpenEditor): Promise<voi
   const saved = await saveFavorite(point);
   editor.saving = false;
   if (pinEditor !== editor) return;
-  if (saved) invalidatePin();
+  if (saved) booking.pinGeneration++;
   paintConfirm();
 }
 
 function cancelPin(): void {
   const origin = pinEditor?.origin;
   if (!origin || !isVisible('s-pin')) return;
-  invalidatePin();
+  booking.pinGeneration++;
 
   const {previous} = origin;
   // The very point of the locate button: one chosen since then stays.
@@ -207,22 +196,21 @@ function cancelPin(): void {
     renderHomePickup();
   }
 
-  if (origin.screen === 's-home') void goHome({refreshRecents: false});
-  else if (origin.screen === 's-options') void gotoOptions();
-  else if (shell.destinationEditRide) openDestinationEditSheet({focus: false});
+  if (origin.screen === 's-home') void go.home({refreshRecents: false});
+  else if (origin.screen === 's-options') void go.options();
   else returnToSearch(origin);
 }
 
 function returnToSearch({field, texts, returnTo}: Origin): void {
-  const editor = booking.stopAddressEditor;
-  openDest(field, {editingStop: editor !== null, focus: false});
-  if (texts && !editor?.point) {
+  const {purpose} = booking;
+  openDest(field, {purpose, focus: false});
+  if (texts && !(purpose.for === 'stop' && purpose.point)) {
     const shown = input(field).value;
     input('pickup').value = texts.pickup;
     input('dropoff').value = texts.dropoff;
     if (shown !== texts[field]) queueDestinationSearch(texts[field], field);
   }
-  restoreReturnQuery(returnTo);
+  addressSearch.returnTo = returnTo;
 }
 
 /** Gives the open editor the present map: after the screen has come, and when a lost map was replaced. */

@@ -4,9 +4,9 @@ import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
 import {element, isVisible, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
+import {go} from '../screen-table.ts';
 import {COPY_FINISH_SUMMARY, passengerSessionCurrent, shell} from '../state.ts';
 import {isLive} from './ride-record.ts';
-import {renderRide, resetOrderState} from './ride-status.ts';
 
 /* The end of a ride: what it cost, how it is paid, and how it was. */
 
@@ -26,18 +26,18 @@ const tags = () => $$<HTMLButtonElement>('#rate-tags > button');
 
 // Whose screen it is
 
-export interface RatingScope {
+interface RatingScope {
   id: Id | null;
   user: Id | null;
   session: string | null;
 }
 
-export function ratingScope(ride: RideRecord | null): RatingScope {
+function ratingScope(ride: RideRecord | null): RatingScope {
   return {id: ride?.id ?? null, user: shell.api.user?.id ?? null, session: shell.api.sessionIdentity};
 }
 
 /** Whether the finish screen still shows the ride, and the session, that work on it began with. */
-export function ratingCurrent({id, user, session}: RatingScope): boolean {
+function ratingCurrent({id, user, session}: RatingScope): boolean {
   return id !== null && id === finishRide()?.id && isVisible('s-rate') && passengerSessionCurrent(user, session);
 }
 
@@ -60,7 +60,7 @@ const PAID = {
   cash: 'С карта или телефон на терминала, или в брой.',
 };
 
-export function renderFinishPayment(): void {
+function renderFinishPayment(): void {
   refreshReviewCopy();
   element('rate-payment-note').textContent = PAID[finishRide()?.payment_method ?? 'cash'] ?? PAID.cash;
 }
@@ -113,7 +113,7 @@ function mark(tag: HTMLButtonElement, on: boolean): void {
   tag.ariaPressed = String(on);
 }
 
-export function paintRatingStars(): void {
+function paintRatingStars(): void {
   for (const star of stars()) {
     const value = Number(star.value);
     star.classList.toggle('on', value <= rateScore);
@@ -121,11 +121,11 @@ export function paintRatingStars(): void {
   }
 }
 
-export function refreshReviewCopy(): void {
+function refreshReviewCopy(): void {
   element('rate-copy-comment').hidden = comment().value.trim() === '';
 }
 
-export function showRatingFeedback(message: string, state: '' | 'choose' | 'sending' | 'saved' | 'retry' = ''): void {
+function showRatingFeedback(message: string, state: '' | 'choose' | 'sending' | 'saved' | 'retry' = ''): void {
   const line = element('rate-feedback');
   line.textContent = message;
   line.dataset['state'] = state;
@@ -220,12 +220,12 @@ async function storedRating(path: string): Promise<RideRating | null> {
 }
 
 /** Leaves the finish screen for a live ride or for home. */
-export function finishRating(): void {
+function finishRating(): void {
   const rated = finishRide()?.id;
   const ride = shell.currentRide;
   shell.ratingRide = null;
-  if (ride && isLive(ride) && ride.id !== rated) renderRide(ride);
-  else resetOrderState();
+  if (ride && isLive(ride) && ride.id !== rated) go.ride(ride);
+  else go.anew();
 }
 
 export function openReceipt(_rideId: Id): void {}

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {SESSION_CHANGES, settled} from '../shell.fixture.ts';
-import {shell} from '../state.ts';
+import {booking, shell, TRIP} from '../state.ts';
 import {dialogTitle, openRide, ride, visible} from './ride.fixture.ts';
 import {
   cancelRide,
@@ -89,7 +89,7 @@ test('the destination is edited only while the route’s revision is known', () 
   const pickup = document.getElementById('inp-pickup') as HTMLInputElement;
   expect([visible(), pickup.disabled, pickup.value]).toEqual(['s-dest', true, 'ул. „Железарска“ 12']);
   renderRide(ride({status: 'waiting'}));
-  expect([visible(), pickup.disabled, shell.destinationEditRide]).toEqual(['s-active', false, null]);
+  expect([visible(), booking.purpose]).toEqual(['s-active', TRIP]);
 });
 
 const STATION = {lat: 42.134, lng: 24.741, address: 'Гара <b>Пловдив</b>'};

@@ -1,14 +1,13 @@
 import {esc} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {AddressChangeAnswer, AddressChangeRequest, BookingPoint, Id, RideRecord} from '../../../shared/records.ts';
-import {openDest} from '../booking/search.ts';
-import {passengerMoneyRange, passengerQuoteCurrency, pickupFieldText} from '../formats.ts';
-import {goHome} from '../home/home.ts';
+import {closeModal, modal} from '../dialog.ts';
+import {passengerMoneyRange, passengerQuoteCurrency} from '../formats.ts';
 import {element, messageOf, toast} from '../library.ts';
-import {closeModal, modal} from '../screens.ts';
-import {passengerSession, shell} from '../state.ts';
+import {go} from '../screen-table.ts';
+import {booking, passengerSession, shell, TRIP} from '../state.ts';
+import {refreshCurrentRide} from './reread.ts';
 import {destinationChangeable, isDriverBound} from './ride-record.ts';
-import {refreshCurrentRide, renderRide} from './ride-status.ts';
 
 /* What the passenger may do to an order that is running: cancel it, and send it somewhere else. */
 
@@ -42,7 +41,7 @@ export async function cancelRide(): Promise<void> {
       {},
       {signal},
     );
-    if (cancelled && current()) renderRide(cancelled);
+    if (cancelled && current()) go.ride(cancelled);
   } catch (failure) {
     if (current()) toast(messageOf(failure), 'error');
   } finally {
@@ -112,40 +111,21 @@ const ADDRESS_CHANGE_ERRORS = new Map([
 /** The change that is on its way, so that its own announcement is not taken for somebody else's. */
 let ownAddressChange: {rideId: Id; version: number} | null = null;
 
-export const destinationEditAvailable = (ride = shell.currentRide): boolean => destinationChangeable(ride);
-
+/** The address search, for the one question where the running ride shall go. */
 export function openDestinationEdit(): void {
-  if (!destinationEditAvailable()) {
+  if (!destinationChangeable(shell.currentRide)) {
     toast('Промяната на дестинацията не е достъпна за този курс.');
     return;
   }
   page.closeActiveDetails?.();
-  shell.destinationEditRide = shell.currentRide;
-  openDestinationEditSheet();
-}
-
-/** The address search, for the one question where the running ride shall go. */
-export function openDestinationEditSheet(options: {focus?: boolean} = {}): void {
-  openDest('dropoff', options);
-  const pickup = element<HTMLInputElement>('inp-pickup');
-  pickup.value = pickupFieldText(shell.destinationEditRide?.pickup.address);
-  pickup.disabled = true;
-  const dropoff = element<HTMLInputElement>('inp-dropoff');
-  dropoff.value = '';
-  dropoff.placeholder = 'Нова дестинация';
-}
-
-export function finishDestinationEdit(): void {
-  shell.destinationEditRide = null;
-  element<HTMLInputElement>('inp-pickup').disabled = false;
-  element<HTMLInputElement>('inp-dropoff').placeholder = 'Накъде пътуваш?';
+  go.search('dropoff', {purpose: {for: 'ride', ride: shell.currentRide}});
 }
 
 export function cancelDestinationEdit(): void {
-  finishDestinationEdit();
+  booking.purpose = TRIP;
   const ride = shell.currentRide;
-  if (ride && isDriverBound(ride)) renderRide(ride);
-  else void goHome();
+  if (ride && isDriverBound(ride)) go.ride(ride);
+  else void go.home();
 }
 
 /**
@@ -153,15 +133,15 @@ export function cancelDestinationEdit(): void {
  * so the service refuses it when somebody else has changed the route meanwhile.
  */
 export function confirmDestinationEdit(point: BookingPoint): void {
-  const edited = shell.destinationEditRide;
-  finishDestinationEdit();
+  const {purpose} = booking;
+  booking.purpose = TRIP;
   const ride = shell.currentRide;
-  if (!ride || ride.id !== edited?.id || !destinationChangeable(ride)) {
+  if (!ride || purpose.for !== 'ride' || ride.id !== purpose.ride.id || !destinationChangeable(ride)) {
     toast('Промяната вече не е възможна за този курс.');
     cancelDestinationEdit();
     return;
   }
-  renderRide(ride);
+  go.ride(ride);
 
   const current = workOn(ride);
   const {lat, lng, address} = point;

@@ -4,8 +4,9 @@ import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
+import {refreshCurrentRide} from './reread.ts';
 import {openRide, ride, visible} from './ride.fixture.ts';
-import {finishActiveRide, onDriverPosition, refreshCurrentRide, renderRide, resetOrderState} from './ride-status.ts';
+import {finishActiveRide, onDriverPosition, renderRide, resetOrderState} from './ride-status.ts';
 import {searchingText} from './searching.ts';
 
 let page: ReturnType<typeof openRide>;

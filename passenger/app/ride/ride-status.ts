@@ -1,24 +1,21 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
 import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
-import {invalidatePassengerQuote} from '../booking/quote.ts';
-import {invalidateAddressSearch} from '../booking/search.ts';
-import {goHome} from '../home/home.ts';
+import {invalidateAddressSearch} from '../booking/search-state.ts';
+import {invalidatePassengerQuote} from '../booking/shown-quote.ts';
+import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
+import {closeModal} from '../dialog.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
 import {element, isVisible, show, toast} from '../library.ts';
-import {clearLayers, mapFor, paintPassengerGps, stopPassengerGpsWatch} from '../map-host.ts';
+import {clearLayers, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
-import {invalidatePin} from '../pin/pin.ts';
-import {closeModal} from '../screens.ts';
-import {booking, passengerSession, shell} from '../state.ts';
+import {go} from '../screen-table.ts';
+import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
-import {paintPlainRide} from './plain-ride.ts';
-import {finishDestinationEdit, syncActiveCancelConfirm} from './ride-changes.ts';
+import {syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showSearching} from './searching.ts';
-
-export {renderSearchingStatus} from './searching.ts';
 
 /**
  * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
@@ -44,7 +41,7 @@ export function renderRide(ride: RideRecord): void {
   if (wasOnRideScreen && before.status === 'assigned' && ride.status === 'waiting') motion()?.arrivalPrepare?.();
   if (wasOnRideScreen && isDriverBound(before) && ride.status === 'completed') holdForCompletion();
 
-  booking.stopAddressEditor = null;
+  if (booking.purpose.for === 'stop' || booking.purpose.for === 'ride') booking.purpose = TRIP;
   shell.optionsGeneration++;
   if (isFinished(ride)) {
     shell.endedRides.add(ride.id);
@@ -61,7 +58,6 @@ export function renderRide(ride: RideRecord): void {
   page.OstrelRideUpdates?.syncNative();
   paintWalkingDirections(ride);
   syncActiveCancelConfirm(ride);
-  if (shell.destinationEditRide) finishDestinationEdit();
 
   switch (ride.status) {
     case 'searching':
@@ -105,7 +101,7 @@ function keepPlanned(ride: RideRecord): void {
   shell.scheduledRides.set(ride.id, ride);
   shell.ws?.subscribeRide(ride.id);
   renderSchedBanner();
-  if (!known && !shell.currentRide) void goHome();
+  if (!known && !shell.currentRide) void go.home();
 }
 
 /** The final sum can come after the end. */
@@ -136,12 +132,15 @@ function raiseRidePanel(from: number | null): void {
   const panel = document.querySelector<HTMLElement>('#s-active .active-arrival');
   const found = motion()?.found;
   if (panel && found) {
-    found(panel, {from, restingTop: () => page.activeBottomSheet?.restingTop() ?? null});
+    found(panel, {from, restingTop: () => restingTop(page.activeBottomSheet)});
     return;
   }
   if (panel) page.animateActivePanel?.(panel, 'assignment');
   motion()?.aura?.('accepted');
 }
+
+const restingTop = (sheet: PageNames['activeBottomSheet'] | undefined) =>
+  sheet?.state ? sheet.restingTop(sheet.state) : null;
 
 /** An order that never had a driver was no ride yet. */
 const endingOf = ({status, times}: RideRecord) =>
@@ -158,41 +157,11 @@ function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): v
   };
 }
 
-export function renderActive(ride: RideRecord): void {
+function renderActive(ride: RideRecord): void {
   // a live ride that comes during a completion hold ends it, before anything of the new ride is drawn
   if (!isVisible('s-active') || shell.activeRideHold) show('s-active');
-  if (page.renderActiveRideView) {
-    page.renderActiveRideView(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
-  } else {
-    paintPlainRide(ride);
-  }
+  page.renderActiveRideView?.(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
   paintPassengerGps('s-active');
-}
-
-/** Reads the current ride again; null when there is none or the answer was overtaken. */
-export async function refreshCurrentRide(): Promise<RideRecord | null> {
-  const id = shell.currentRide?.id;
-  if (id === undefined) return null;
-  const refresh = ++shell.rideRefreshGeneration;
-  const {rideRevision: revision, bootGeneration: boot} = shell;
-  const session = passengerSession();
-  const current = () =>
-    refresh === shell.rideRefreshGeneration &&
-    revision === shell.rideRevision &&
-    boot === shell.bootGeneration &&
-    shell.currentRide?.id === id &&
-    session();
-
-  try {
-    const ride = await shell.api.get<RideRecord>(`/api/rides/${encodeURIComponent(id)}`);
-    if (!ride || !current()) return null;
-    shell.rideRevision++;
-    renderRide(ride);
-    return ride;
-  } catch {
-    if (current()) page.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
-    return null;
-  }
 }
 
 /** Ends a completion hold once; false when none was active. */
@@ -204,7 +173,7 @@ export function finishActiveRide(): boolean {
   return true;
 }
 
-export function clearFinishedPassengerMap(): void {
+function clearFinishedPassengerMap(): void {
   shell.passengerGpsLayer?.clear();
   stopPassengerGpsWatch();
   shell.pickupGpsFix = null;
@@ -226,7 +195,7 @@ export function resetOrderState(goToHome = true): void {
     pickup: null,
     dropoff: null,
     stops: [],
-    stopAddressEditor: null,
+    purpose: TRIP,
     pickupConfirmed: false,
     dropoffAlternative: null,
     rejectedDropoff: null,
@@ -239,7 +208,7 @@ export function resetOrderState(goToHome = true): void {
   element<HTMLInputElement>('inp-when').value = '';
   element<HTMLInputElement>('inp-note').value = '';
   invalidateAddressSearch();
-  invalidatePin();
+  booking.pinGeneration++;
   shell.optionsGeneration++;
   invalidatePassengerQuote();
 
@@ -248,7 +217,7 @@ export function resetOrderState(goToHome = true): void {
   shell.chatMessages = [];
   shell.chatOpen = false;
   forgetRating();
-  if (goToHome) void goHome();
+  if (goToHome) void go.home();
 }
 
 function forgetCurrentRide(id: Id | undefined): void {

@@ -18,7 +18,7 @@ export const ride = (change: Partial<RideRecord> = {}): RideRecord => ({
 });
 
 /** What the ride screen's own script would be asked to do. */
-export function rideScreen() {
+function rideScreen() {
   const screen = {
     renderActiveRideView: vi.fn(),
     suspendActiveRideView: vi.fn(),
@@ -39,7 +39,6 @@ export function openRide(screen = 's-home') {
     passengerMap: fakeMap(),
     ratingRide: null,
     activeRideHold: false,
-    destinationEditRide: null,
     receiptRefresh: null,
     support: null,
   });

@@ -3,10 +3,10 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Instant, RideRecord} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
-import {passengerText} from '../formats.ts';
-import {bookingPlace, homeFocus} from '../home/home.ts';
+import {paintPassengerGps} from '../device-position.ts';
+import {bookingPlace, passengerText} from '../formats.ts';
 import {isVisible, show} from '../library.ts';
-import {clearLayers, mapFor, paintPassengerGps} from '../map-host.ts';
+import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
 
@@ -124,7 +124,7 @@ function reservation({incoming_dispatch: car}: RideRecord, now: number): string 
   return `${arrives}Запазена до ${clock().format(until)}`;
 }
 
-export function renderSearchingStatus(ride: RideRecord): void {
+function renderSearchingStatus(ride: RideRecord): void {
   const symbol = document.getElementById('searching-symbol');
   if (!document.getElementById('searching-title') || !document.getElementById('searching-status')) return;
 

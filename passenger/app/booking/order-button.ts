@@ -1,0 +1,32 @@
+import {element, isVisible} from '../library.ts';
+import {booking, passengerSessionCurrent, shell} from '../state.ts';
+import {passengerQuoteInputs} from './quote-inputs.ts';
+import {passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
+import {playQuoteCue} from './quote-summary.ts';
+export function refreshPassengerOrderButton(): void {
+  const {estimate, passengerQuoteFingerprint: quoted, pay} = booking;
+  const limit = passengerOrderLimit(estimate);
+  const ready =
+    shell.passengerBootReady &&
+    passengerSessionCurrent() &&
+    booking.pickupConfirmed &&
+    isVisible('s-options') &&
+    estimate !== null &&
+    !limit &&
+    quoted !== null &&
+    quoted === quoteInputKey(passengerQuoteInputs());
+  const payable = pay.method !== 'corporate' || estimate?.fare_available !== false;
+
+  const button = element<HTMLButtonElement>('btn-order');
+  button.disabled = booking.passengerOrderPending || !ready || !payable;
+  button.ariaBusy = booking.passengerOrderPending ? 'true' : null;
+  if (limit) button.setAttribute('aria-describedby', 'opt-meta');
+  else button.removeAttribute('aria-describedby');
+
+  if (button.disabled) {
+    button.removeAttribute('data-ready-cue');
+  } else if (booking.lastReadyQuote !== quoted) {
+    booking.lastReadyQuote = quoted;
+    playQuoteCue(button, 'data-ready-cue');
+  }
+}

@@ -1,3 +1,4 @@
+import {streamBeds} from './bridges.ts';
 import {type Chance, chanceFrom} from './chance.ts';
 import {
   DISTRICTS,
@@ -20,6 +21,7 @@ import {
   at,
   type Box,
   boxOf,
+  distance,
   Grid,
   holds,
   left,
@@ -49,6 +51,13 @@ export interface Drawing {
 
 type Sketch = Omit<Drawing, 'box'>;
 
+/** The main station and the two smaller ones. */
+const YARDS = [
+  [24.7414, 42.1341],
+  [24.743, 42.1732],
+  [24.8035, 42.1376],
+] as const;
+
 /** The most important first. */
 const ROAD_ORDER: Way['kind'][] = [
   'motorway',
@@ -73,6 +82,7 @@ export function drawCity(plan: Plan, places: readonly Place[]): Drawing[] {
     ...drawCountry(plan),
     ...plan.grounds.flatMap(drawGround),
     ...plan.blocks.map(drawBlock),
+    ...RAILWAYS.flatMap(drawRailwayLand),
     ...inDrawingOrder(plan.ways).map(drawWay),
     ...RAILWAYS.map(drawRailway),
     ...drawLabels(places),
@@ -103,13 +113,16 @@ function drawWater({river}: Plan): Sketch[] {
       spots: [smooth(path(RIVER.path), 120)],
       properties: {class: 'river', ...named(RIVER.name)},
     },
+    ...streamBeds().map(
+      (ring): Sketch => ({layer: 'water', shape: 'area', from: 12, spots: [ring], properties: {class: 'river'}}),
+    ),
     ...STREAMS.map(
       (stream): Sketch => ({
         layer: 'waterway',
         shape: 'line',
         from: stream.kind === 'river' ? 10 : 11,
         spots: [smooth(path(stream.path), 130)],
-        // The bed of a river is an area of its own; a width on its line would make it as broad from afar as from near.
+        // The bed of a river is an area of its own, and its line only carries the name.
         properties: {
           class: stream.kind,
           ...(stream.kind !== 'river' && {width_m: stream.width}),
@@ -279,6 +292,25 @@ const drawWay = (way: Way): Sketch => ({
   properties: roadProperties(way),
   id: way.id,
 });
+
+/** Ballast and ditches along the tracks, broad where trains are shunted. */
+function drawRailwayLand({path: line}: (typeof RAILWAYS)[number]): Sketch[] {
+  const curve = smooth(path(line), 90);
+  const breadth = curve.map(spot => {
+    const off = Math.min(...YARDS.map(([lng, lat]) => distance(spot, spotAt(lng, lat))));
+    return 10 + 26 * Math.max(0, 1 - off / 520) ** 0.5;
+  });
+  const pieces: Sketch[] = [];
+  for (let i = 0; i + 1 < curve.length; i += 12)
+    pieces.push({
+      layer: 'landuse',
+      shape: 'area',
+      from: 11,
+      spots: [strip(curve.slice(i, i + 13), k => at(breadth, i + k))],
+      properties: {class: 'railway'},
+    });
+  return pieces;
+}
 
 const drawRailway = ({path: line}: (typeof RAILWAYS)[number]): Sketch => ({
   layer: 'transportation',

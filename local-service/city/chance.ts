@@ -5,6 +5,8 @@ export interface Chance {
   range(from: number, to: number): number;
   pick<T>(list: readonly T[]): T;
   likely(share: number): boolean;
+  /** The same items in another order. */
+  mixed<T>(list: readonly T[]): T[];
 }
 
 export function chanceFrom(seed: number | string): Chance {
@@ -26,5 +28,10 @@ export function chanceFrom(seed: number | string): Chance {
       return item;
     },
     likely: share => next() < share,
+    mixed: list =>
+      list
+        .map(item => ({item, place: next()}))
+        .sort((a, b) => a.place - b.place)
+        .map(({item}) => item),
   };
 }

@@ -105,12 +105,23 @@ describe('tiles', () => {
   });
 });
 
+it('gives nearly every street a name', async () => {
+  const {features: roads} = await fileOf(city.mapRecord.road_details_url);
+  const streets = roads.filter(
+    ({properties}: {properties: {class: string}}) => properties.class === 'minor' || properties.class === 'tertiary',
+  );
+  const unnamed = streets.filter(({properties}: {properties: {name?: string}}) => !properties.name);
+  expect(unnamed.length / streets.length).toBeLessThan(0.05);
+});
+
 describe('bridges', () => {
   it('form chains whose spans share their ends to the last decimal', async () => {
     const {features: structures} = await fileOf(city.mapRecord.road_structures_url);
     const spans = structures.filter(
-      ({properties}: {properties: {name?: string; brunnel: string}}) =>
-        properties.brunnel === 'bridge' && properties.name === 'бул. Цар Борис III Обединител',
+      ({properties, geometry}: {properties: {name?: string; brunnel: string}; geometry: {coordinates: number[][]}}) =>
+        properties.brunnel === 'bridge' &&
+        properties.name === 'бул. Цар Борис III Обединител' &&
+        Number(geometry.coordinates[0]?.[1]) > 42.15, // further south it crosses the railway
     );
     const ends = spans.map(({geometry}: {geometry: {coordinates: number[][]}}) => geometry.coordinates);
     expect(ends.length).toBeGreaterThan(1);
@@ -130,6 +141,10 @@ describe('bridges', () => {
       [
         {lat: 42.1339, lng: 24.7889},
         {lat: 42.159, lng: 24.7235},
+      ],
+      [
+        {lat: 42.1303, lng: 24.6657},
+        {lat: 42.1333, lng: 24.6865},
       ],
     ] satisfies [Point, Point][]) {
       const route = city.route([from, to]);

@@ -2,11 +2,13 @@ import {createHash} from 'node:crypto';
 import {readdirSync, readFileSync} from 'node:fs';
 import {join} from 'node:path';
 import type {Feature, FeatureCollection} from 'geojson';
+import {raiseBridges, streamBeds} from './bridges.ts';
 import type {Building} from './buildings.ts';
 import {drawCity, drawEnvironment, groves, inDrawingOrder, REGION_BOUNDS, roadProperties} from './cartography.ts';
 import {chanceFrom} from './chance.ts';
 import type {City, CityFile, CityMapRecord, Point, RoadAccess} from './city.ts';
 import {path, SERVICE_AREA, VILLAGES} from './geography.ts';
+import {canopyOver, type Planted, plantCity} from './greenery.ts';
 import {inset} from './mesh.ts';
 import {giveNames} from './names.ts';
 import {takePhoto} from './orthophoto.ts';
@@ -56,13 +58,14 @@ const record: CityMapRecord = {
 
 /** A Plovdiv of true proportions: real bones, generated flesh, the same at every start. */
 export function createCity(): City {
-  const plan = planCity();
+  const drawn = planCity();
   const homes = VILLAGES.map(village => ({...village, spot: spotAt(...village.at)}));
   const townOf = (spot: Spot) => {
     const home = homes.find(village => distance(village.spot, spot) < village.radius * 1.2);
     return home ? `${home.place === 'town' ? 'гр.' : 'с.'} ${home.name}` : '';
   };
-  giveNames(plan.ways, townOf);
+  giveNames(drawn.ways, townOf);
+  const plan = {...drawn, ways: raiseBridges(drawn.ways)};
 
   const border = path(SERVICE_AREA);
   const served = (spot: Spot) => holds(border, spot);
@@ -71,7 +74,12 @@ export function createCity(): City {
   const register = createRegister({ways: plan.ways, places, roads, townOf, served});
   const sites = raiseSites();
   const landmarks = sites.flatMap(site => site.buildings);
-  const cleared = createClearing([...siteRings(sites), ...openSquares().map(({ring}) => ring), ...hilltops()]);
+  const cleared = createClearing([
+    ...siteRings(sites),
+    ...openSquares().map(({ring}) => ring),
+    ...hilltops(),
+    ...streamBeds(),
+  ]);
   // Most starts never ask for a tile, so the drawings wait for the first one.
   let made: Tiles | null = null;
   const tiles = () => {
@@ -86,6 +94,8 @@ export function createCity(): City {
     properties,
     geometry: {type: 'Polygon', coordinates: areaOf([ring])},
   });
+  const canopy = (ring: Spot[], resolution_m: number) =>
+    surface(ring, {kind: 'canopy_area', resolution_m, source_area_m2: Math.round(Math.abs(area(ring)))});
   const roadFeatures = (ways: typeof plan.ways): Feature[] =>
     ways.map(way => ({
       type: 'Feature',
@@ -101,15 +111,18 @@ export function createCity(): City {
       collection(roadFeatures(plan.ways.filter(way => way.brunnel && lineLength(way.line) > 2)).map(measured)),
     [record.road_details_url]: () =>
       collection(roadFeatures(inDrawingOrder(plan.ways).filter(way => served(way.line[0] ?? [1e9, 0])))),
-    [record.environment_url]: () => collection(drawEnvironment(plan).map(({kind, ring}) => surface(ring, {kind}))),
+    [record.environment_url]: () =>
+      collection([
+        ...drawEnvironment(plan).map(({kind, ring}) => surface(ring, {kind})),
+        ...plantCity(plan).map(standing),
+      ]),
     [record.canopy_url]: () =>
       collection(
         plan.grounds
           .filter(({kind}) => kind === 'hill' || kind === 'park' || kind === 'bank')
           .flatMap(ground => groves(inset(ground.ring, 4), chanceFrom(ground.name), 0.7))
-          .map(ring =>
-            surface(ring, {kind: 'canopy_area', resolution_m: 5, source_area_m2: Math.round(Math.abs(area(ring)))}),
-          ),
+          .map(ring => canopy(ring, 5))
+          .concat(canopyOver(plan).map(ring => canopy(ring, 1))),
       ),
   };
   const written = new Map<string, Uint8Array>();
@@ -159,6 +172,17 @@ export function createCity(): City {
     },
     roadAccess,
     route: roads.route,
+  };
+}
+
+/** Map data names each single object. */
+function standing({spots, ...properties}: Planted, index: number): Feature {
+  const [only = [], ...more] = spots.map(positionOf);
+  return {
+    type: 'Feature',
+    id: 700_000_000 + index,
+    properties,
+    geometry: more.length ? {type: 'LineString', coordinates: [only, ...more]} : {type: 'Point', coordinates: only},
   };
 }
 

@@ -324,7 +324,7 @@ function joinWays(ways: Way[]): Way[] {
 
   let id = 40_100_000;
   for (const way of ways) {
-    id += 7;
+    id += 50; // a bridge cuts a way into pieces with numbers of their own
     if (!way.id) way.id = id;
   }
   return ways;

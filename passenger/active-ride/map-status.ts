@@ -1,0 +1,57 @@
+import type {MapStatusKind} from '../active/types.ts';
+import {element} from '../app/library.ts';
+import {continueMapHandoff, mapHandoffWaits, revealActiveMap} from './booking-map-hold.ts';
+import {activeText, activeVisible} from './live-text.ts';
+import {active} from './state.ts';
+
+/** A map that loads quickly says nothing of it. */
+const ACTIVE_MAP_CAPTION_DELAY_MS = 1200;
+
+/** What the map has to say, oldest first. */
+const activeMessages = new Map<MapStatusKind, string>();
+let activeLoadingCaption = false;
+let captionTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Takes what the map reports of itself; an empty text withdraws its kind. */
+export function activeStatus(kind: MapStatusKind, text: string): void {
+  if (kind === 'ready') for (const settled of ['loading', 'error', 'degraded']) activeMessages.delete(settled);
+  if (kind === 'loading' && text && !activeMessages.has('loading')) {
+    active.activeMapReady = false;
+    clearTimeout(captionTimer);
+    captionTimer = setTimeout(() => {
+      activeLoadingCaption = true;
+      paintMapStatus();
+    }, ACTIVE_MAP_CAPTION_DELAY_MS);
+  }
+  if (text) activeMessages.set(kind, text);
+  else activeMessages.delete(kind);
+  if (!activeMessages.has('loading')) forgetCaption();
+  paintMapStatus();
+
+  if (kind === 'ready') {
+    active.activeMapReady = true;
+    continueMapHandoff();
+  } else if ((kind === 'error' || kind === 'degraded') && text) {
+    revealActiveMap(); // whoever waits for the map shall read what is wrong with it
+  }
+}
+
+function forgetCaption(): void {
+  clearTimeout(captionTimer);
+  activeLoadingCaption = false;
+}
+
+export function forgetMapLoading(): void {
+  activeMessages.delete('loading');
+  forgetCaption();
+}
+
+/** One line at a time, a fault before anything else. */
+export function paintMapStatus(): void {
+  const loads = activeLoadingCaption && !mapHandoffWaits(); // the booking map still shows the city meanwhile
+  const [text = ''] = [...activeMessages].filter(([kind]) => kind !== 'loading' || loads).map(([, said]) => said);
+  const shown = activeMessages.get('error') ?? text;
+  activeVisible(element('active-map-status'), shown !== '');
+  activeText(element('active-map-status-text'), shown, 'swap', {live: true});
+  activeVisible(element('active-map-retry'), activeMessages.has('error'));
+}

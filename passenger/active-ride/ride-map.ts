@@ -1,0 +1,217 @@
+import {page} from '../../shared/page-scope.ts';
+import type {DriverPosition, LatLng, RideRecord} from '../../shared/records.ts';
+import type {MapRequest, RideSceneProxy} from '../active/types.ts';
+import type {RideRequest} from '../app/neighbours.ts';
+import {isDriverBound} from '../app/ride/ride-record.ts';
+import {activeArrival} from './arrival.ts';
+import {cancelMapHandoff, forgetMapFraming, rideFramed, rideFraming} from './booking-map-hold.ts';
+import {forgetActiveContact} from './call-driver.ts';
+import {updateActiveDisplayMode, updateActiveViewMode} from './map-controls.ts';
+import {activeStatus, forgetMapLoading} from './map-status.ts';
+import {activeRoadStop} from './ride-words.ts';
+import {active, type MapWork} from './state.ts';
+import {updateActiveNavigation} from './turn-cue.ts';
+import {forgetSentInsets, preferredActiveMapMode, queueActiveViewport, updateActiveViewport} from './viewport.ts';
+import {syncWaitTimer} from './wait-timer.ts';
+
+/* The ride's one map: made for the first live ride on the screen, fed by every render, retired with the ride. */
+
+// Feeding it
+
+/** The pickup and the stop that the map was last told of, and for which assignment. */
+let activePickupMapKey = '';
+
+/** What the map was last given, for one that has to take its place. */
+let given: MapWork | null = null;
+/** The map whose engine could not be loaded: nothing will ever come of it. */
+let lifelessMap: RideSceneProxy | null = null;
+
+/** Passes on what the newest render left, unless the ride is over meanwhile. */
+export function syncActiveScene(): void {
+  const work = active.activeSceneSync;
+  active.activeSceneSync = null;
+  if (!work || !document.getElementById('s-active')) return;
+  const live = page.currentRide === undefined ? work.ride : page.currentRide;
+  if (live?.id !== work.ride.id || !isDriverBound(live)) return;
+
+  given = work;
+  const made = !active.activeScene;
+  const scene = active.activeScene ?? createActiveScene(work);
+  if (!scene) return;
+  active.activeBoardingCovered = page.OstrelBoarding?.state().covered === true;
+  updateActiveSceneCoverage();
+  updateActiveViewMode(document.getElementById('s-active')?.dataset['cameraView']);
+  if (made) updateActiveViewport();
+  else queueActiveViewport();
+
+  const {ride, roadStop} = work;
+  scene.setRide(roadStop ? {...ride, pickup: {...roadStop}} : ride);
+  markMeetingPoint(scene, work);
+}
+
+function createActiveScene(work: MapWork): RideSceneProxy | null {
+  const Scene = page.OstrelActiveMap?.Scene;
+  if (!Scene) return null;
+  const {lat, lng} = work.roadStop ?? work.ride.pickup;
+  active.activeMapReady = false;
+  forgetMapFraming();
+  const scene = new Scene({
+    container: 'map-active',
+    request: withEarlyAnswer(work.request),
+    qualityPreference: 'auto',
+    qualityLocked: false,
+    conservativeUnknownHardware: true,
+    native3dOnLow: true,
+    displayMode: preferredActiveMapMode(),
+    ...(Number.isFinite(lat) && Number.isFinite(lng) && {center: [lat, lng]}),
+    onStatus: activeStatus,
+    onEta: activeArrival,
+    onDisplayMode: mode => updateActiveDisplayMode(mode),
+    onSatelliteChange: (enabled, label) => page.paintSatelliteButton?.('active-map-satellite', enabled, label),
+    onViewMode: updateActiveViewMode,
+    onNavigation: updateActiveNavigation,
+    announceApproach(text) {
+      const line = document.getElementById('active-map-road-status');
+      if (line && line.textContent !== text) line.textContent = text;
+    },
+    onRideFraming: rideFraming,
+    onRideFramed: rideFramed,
+  });
+  active.activeScene = scene;
+  scene.ready.catch(() => {
+    lifelessMap = scene;
+  });
+  return scene;
+}
+
+/** A map whose engine is there starts again by itself; otherwise a new one has to take its place. */
+export function retryActiveMap(): void {
+  const scene = active.activeScene;
+  if (!scene || scene !== lifelessMap) {
+    scene?.retry();
+    return;
+  }
+  const work = active.activeSceneSync ?? given;
+  scene.destroy();
+  forgetActiveMap();
+  active.activeSceneSync = work;
+  syncActiveScene();
+}
+
+/** What came back with the network: only a map that never started needs it. */
+export function reviveActiveMap(): void {
+  if (active.activeScene && active.activeScene === lifelessMap) retryActiveMap();
+}
+
+function forgetActiveMap(): void {
+  active.activeScene = null;
+  active.activeMapReady = false;
+  lifelessMap = null;
+  given = null;
+  activePickupMapKey = '';
+  forgetMapFraming();
+  forgetSentInsets();
+}
+
+/**
+ * Where the passenger waits and where the car stops, when these are two places. The map sets its own mark for every new
+ * assignment and address, so each of them has the two told again.
+ */
+function markMeetingPoint(scene: RideSceneProxy, {ride, roadStop: stop}: MapWork): void {
+  const {id, status, pickup, driver, times, address_version} = ride;
+  const places = [pickup.lat, pickup.lng, stop?.lat, stop?.lng];
+  const key = stop && JSON.stringify([id, status, ...places, driver?.id, times.assigned_at, address_version]);
+  if ((key ?? '') === activePickupMapKey) return;
+  activePickupMapKey = key ?? '';
+  scene.setPoints(stop ? [{lat: pickup.lat, lng: pickup.lng, kind: 'pickup', label: 'Място на вземане'}] : []);
+  if (stop) scene.setTarget(stop, {kind: 'pickup', label: 'Спиране'});
+}
+
+/** A map that nobody sees draws nothing; one that is about to take over from the boarding window draws beneath it. */
+export function updateActiveSceneCoverage(): void {
+  const covered =
+    active.activeInspectionCovered ||
+    active.activeOverlayCovered ||
+    active.activeDetailsCovered ||
+    (active.activeBoardingCovered && !active.activeBoardingHandoff);
+  if (!active.activeMapHeld) active.activeScene?.setCovered(covered);
+  syncWaitTimer();
+}
+
+// Live events
+
+/** Every position of the current ride's car. The map counts the minutes from its own snapshots. */
+export function activeRidePosition(message: DriverPosition): void {
+  active.activeScene?.position(message, {allowPositionEta: false});
+  page.OstrelFindVehicle?.position(message);
+  prefetchArrivalWhenClose({position: message});
+}
+
+export function activeRideConnection(connected: boolean): void {
+  active.activeScene?.connection(connected);
+}
+
+// Asking ahead
+
+const EARLY_NAVIGATION_AGE = 10_000; // ms
+
+let activeNavigationEarly: {path: string; promise: Promise<unknown>; at: number} | null = null;
+
+/** Asks for the car's way while the panel still rises; the map takes the answer over when it starts. */
+export function prefetchActiveNavigation(ride: RideRecord, request: RideRequest): void {
+  if (active.activeScene || !ride.id) return;
+  const path = `/api/rides/${encodeURIComponent(ride.id)}/navigation`;
+  const promise = (async () => request(path))();
+  promise.catch(() => {}); // the map hears of it
+  activeNavigationEarly = {path, promise, at: Date.now()};
+}
+
+function withEarlyAnswer(request: RideRequest): MapRequest {
+  return (path, options) => {
+    const early = activeNavigationEarly;
+    const plain = !options?.method && !options?.body;
+    if (early?.path !== path || !plain || Date.now() - early.at >= EARLY_NAVIGATION_AGE) return request(path, options);
+    activeNavigationEarly = null;
+    return early.promise;
+  };
+}
+
+const ARRIVAL_PREFETCH_SECONDS = 120;
+const ARRIVAL_PREFETCH_METRES = 600;
+
+/** Lets the boarding window prepare its scene while the car is on the last few hundred metres. */
+export function prefetchArrivalWhenClose({eta, position}: {eta?: number; position?: LatLng}): void {
+  const ride = page.currentRide;
+  const boarding = page.OstrelBoarding;
+  if (ride?.status !== 'assigned' || !boarding?.prefetch) return;
+  const soon = eta !== undefined && eta <= ARRIVAL_PREFETCH_SECONDS;
+  const near = position && metresBetween(position, activeRoadStop(ride) ?? ride.pickup) <= ARRIVAL_PREFETCH_METRES;
+  if (soon || near) boarding.prefetch(ride);
+}
+
+function metresBetween(from: LatLng, to: LatLng): number {
+  const east = (from.lng - to.lng) * Math.cos((to.lat * Math.PI) / 180);
+  return Math.hypot(east, from.lat - to.lat) * 111_320;
+}
+
+// Its end
+
+/** Holds a finished ride's map still, with its streets, route and light, under the receipt that rises over it. */
+export function freezeActiveRideMap(): boolean {
+  if (!active.activeScene) return false;
+  active.activeMapHeld = true;
+  active.activeScene.suspend();
+  return true;
+}
+
+export function retireActiveRideMap(): void {
+  active.activeSceneSync = null;
+  active.activeMapHeld = false;
+  activeNavigationEarly = null;
+  forgetActiveContact();
+  forgetMapLoading();
+  cancelMapHandoff();
+  active.activeScene?.destroy();
+  forgetActiveMap();
+  page.paintSatelliteButton?.('active-map-satellite', false);
+}

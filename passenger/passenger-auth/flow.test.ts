@@ -357,6 +357,17 @@ test('a guest comes back in, or starts anew where nothing is remembered', async 
   expect(onAuthenticated).toHaveBeenCalledOnce();
 });
 
+test('a guest sign-in that fails leaves the password step as it was', async () => {
+  const config = {...CONFIG, guest: {available: true, resume_available: true}};
+  const {flow, replies, onAuthenticated} = await at('password', {}, {config});
+  replies['/guest/resume'] = refusal(503);
+  await flow.openGuest();
+  expect(shown(flow)).toEqual(['password', 'Отказ']);
+  replies['/login'] = GRANT;
+  await flow.signIn('sedem-tepeta');
+  expect(onAuthenticated).toHaveBeenCalledOnce();
+});
+
 test('a Google return without a network is completed when it is back', async () => {
   const {flow, device, replies, sent} = setUp();
   device.online = false;

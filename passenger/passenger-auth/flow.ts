@@ -617,11 +617,10 @@ export function create({
   function openGuest(): Promise<boolean> | boolean {
     if (state.busy) return false;
     if (state.config?.guest?.available !== true) return refuse(SAY.noGuests);
-    flowToken = null;
-    waitingCompletion = null;
-    clearSecrets();
-    Object.assign(state, {googleProfile: null, signInMethods: null});
-    if (state.config.guest.resume_available !== true) return open('guest');
+    if (state.config.guest.resume_available !== true) {
+      leaveFlow();
+      return open('guest');
+    }
 
     return ask<Answer | null>(
       post =>
@@ -629,8 +628,19 @@ export function create({
           if ((failure as {status?: unknown}).status === 401) return {step: 'guest'};
           throw failure;
         }),
-      answer => (answer?.step === 'guest' ? apply(answer) : enterGuest(answer)),
+      answer => {
+        // What was begun ends with a good answer and not before: without one, the password can still be entered.
+        if (answer?.step !== 'guest') enterGuest(answer);
+        leaveFlow();
+        if (answer?.step === 'guest') apply(answer);
+      },
     );
+  }
+
+  function leaveFlow() {
+    flowToken = null;
+    waitingCompletion = null;
+    Object.assign(state, {googleProfile: null, signInMethods: null});
   }
 
   function startGuest(fields: Fields): Promise<boolean> | false {

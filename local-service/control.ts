@@ -18,6 +18,7 @@ import type {Codes} from './identity/codes.ts';
 import type {Sessions} from './identity/sessions.ts';
 import type {LiveEvents} from './live-events.ts';
 import {Refusal} from './refusal.ts';
+import {COURSES, type Course} from './rides/courses.ts';
 import {isLive, type RideDesk} from './rides/desk.ts';
 import type {Support} from './support.ts';
 
@@ -91,6 +92,33 @@ export function createControl(parts: ControlParts) {
         requestId: '',
       });
       return control.ride({id: record.id, ...wish});
+    },
+
+    /**
+     * Takes the passenger on one of the known courses, in a car that brakes, stands at lights and picks up speed, and whose
+     * positions are those of a real receiver: every few seconds, beside the road, with gaps, none in a tunnel. The same
+     * seed gives the same drive.
+     */
+    drive({
+      course = 'streets',
+      phone = PASSENGERS.private,
+      seed = 1,
+      status = 'in_progress',
+      ...wish
+    }: RideWish & {course?: keyof typeof COURSES; phone?: string; seed?: number}): RideRecord {
+      const owner = passenger(phone);
+      const live = desk.active(owner);
+      if (live) desk.cancel(live);
+      const {from, pickup, dropoff, joined}: Course = COURSES[course];
+      const route = city.route([pickup, dropoff]);
+      const {record} = desk.add(owner, {
+        status: 'searching',
+        pickup: address(pickup.lat, pickup.lng),
+        dropoff: address(dropoff.lat, dropoff.lng),
+        ...(route && {route_geometry: route.geometry, estimated_duration_s: route.duration_s}),
+      });
+      ride(record.id).recording = {seed, from};
+      return control.ride({id: record.id, status, ...(status === 'in_progress' && {progress: joined}), ...wish});
     },
 
     ride({id, status, hold, progress, record}: RideWish & {id: string}): RideRecord {

@@ -43,6 +43,8 @@ export interface CityRoute {
   times_s: number[];
   /** Traffic lights on the way, in travelling order. */
   signals: Point[];
+  /** Stretches below the ground, as seconds from the start. */
+  tunnels: [from: number, to: number][];
 }
 
 export interface CityFile {

@@ -1,6 +1,8 @@
 import {VectorTile, type VectorTileFeature} from '@mapbox/vector-tile';
+import type {Feature} from 'geojson';
 import {PbfReader} from 'pbf';
 import {describe, expect, it} from 'vitest';
+import {COURSES, type Course} from '../rides/courses.ts';
 import type {Point} from './city.ts';
 import {createCity} from './living-city.ts';
 import {cross, minus, type Spot} from './plane.ts';
@@ -154,6 +156,25 @@ describe('bridges', () => {
       expect(route?.times_s).toHaveLength(route?.geometry.length ?? 0);
     }
   });
+});
+
+it('offers drives over a motorway bridge, through a tunnel and through an underpass', async () => {
+  const {features: structures} = await fileOf(city.mapRecord.road_structures_url);
+  const decks = new Set(
+    structures
+      .filter(({properties}: Feature) => properties?.['class'] === 'motorway' && properties['brunnel'] === 'bridge')
+      .flatMap(({geometry}: {geometry: {coordinates: number[][]}}) => geometry.coordinates.map(String)),
+  );
+  const route = ({pickup, dropoff}: Course) => city.route([pickup, dropoff]);
+  const {geometry = [], times_s = [], duration_s = 0} = route(COURSES.motorway) ?? {};
+  const deck = geometry.findIndex(([lat, lng]) => decks.has(String([lng, lat])));
+  const ahead = (times_s[deck] ?? 0) - COURSES.motorway.joined * duration_s;
+  expect(ahead).toBeGreaterThan(5);
+  expect(ahead).toBeLessThan(90);
+
+  const below = (course: Course) => route(course)?.tunnels.map(([enters, leaves]) => leaves - enters);
+  expect(below(COURSES.tunnel)).toEqual([expect.closeTo(64, -1)]);
+  expect(below(COURSES.underpass)).toEqual([expect.closeTo(7, -1)]);
 });
 
 describe('addresses', () => {

@@ -33,6 +33,7 @@ interface Link {
   to: Node;
   seconds: number;
   metres: number;
+  covered: boolean;
 }
 
 interface Segment {
@@ -77,8 +78,9 @@ export function createRoads(ways: readonly Way[]) {
     for (let i = 1; i < way.line.length; i++) {
       const [from, to] = [nodeAt(at(way.line, i - 1)), nodeAt(at(way.line, i))];
       const metres = distance(from.spot, to.spot);
-      from.links.push({to, metres, seconds: metres / speed});
-      if (!way.oneway) to.links.push({to: from, metres, seconds: metres / speed});
+      const link = {metres, seconds: metres / speed, covered: way.brunnel === 'tunnel'};
+      from.links.push({...link, to});
+      if (!way.oneway) to.links.push({...link, to: from});
       segments.put(boxOf([from.spot, to.spot]), {way, from, to});
     }
     if (way.kind === 'primary' || way.kind === 'secondary' || way.kind === 'tertiary')
@@ -121,7 +123,7 @@ export function createRoads(ways: readonly Way[]) {
 
   function route(points: readonly Point[]): CityRoute | null {
     const footholds = points.map(point => nearest(spotOf(point)));
-    const whole: CityRoute = {geometry: [], distance_m: 0, duration_s: 0, times_s: [], signals: []};
+    const whole: CityRoute = {geometry: [], distance_m: 0, duration_s: 0, times_s: [], signals: [], tunnels: []};
     for (let i = 1; i < footholds.length; i++) {
       const [from, to] = [at(footholds, i - 1), at(footholds, i)];
       const leg = from && to && searchWay(nodes, from, to);
@@ -135,6 +137,7 @@ export function createRoads(ways: readonly Way[]) {
         whole.times_s.push(Math.round(seconds * 10) / 10);
       });
       whole.signals.push(...leg.signals.map(pointOf));
+      for (const [first, last] of leg.tunnels) whole.tunnels.push([first + whole.duration_s, last + whole.duration_s]);
       whole.distance_m += leg.metres;
       whole.duration_s += at(leg.times, -1);
     }
@@ -204,6 +207,7 @@ interface Leg {
   times: number[];
   metres: number;
   signals: Spot[];
+  tunnels: [number, number][];
 }
 
 /** The quickest way by A*; both ends lie somewhere on a segment. */
@@ -255,7 +259,16 @@ function searchWay(nodes: readonly Node[], from: Foothold, to: Foothold): Leg | 
   const times = [0, ...way.map(node => cost[node.index] ?? 0), best];
   let metres = 0;
   for (let i = 1; i < spots.length; i++) metres += distance(at(spots, i - 1), at(spots, i));
-  return {spots, times, metres, signals: way.filter(node => node.signal).map(node => node.spot)};
+  const tunnels: [number, number][] = [];
+  way.forEach((node, i) => {
+    const link = node.links.find(({to}) => to === way[i + 1]);
+    if (!link?.covered) return;
+    const [enters, leaves] = [at(times, i + 1), at(times, i + 2)];
+    const before = tunnels.at(-1);
+    if (before?.[1] === enters) before[1] = leaves;
+    else tunnels.push([enters, leaves]);
+  });
+  return {spots, times, metres, signals: way.filter(node => node.signal).map(node => node.spot), tunnels};
 }
 
 function alongOneSegment(from: Foothold, to: Foothold): Leg | null {
@@ -263,7 +276,8 @@ function alongOneSegment(from: Foothold, to: Foothold): Leg | null {
   if (segment.from !== to.segment.from || segment.to !== to.segment.to) return null;
   if (segment.way.oneway && to.share < from.share) return null;
   const metres = distance(from.spot, to.spot);
-  return {spots: [from.spot, to.spot], times: [0, metres / SPEED[segment.way.kind]], metres, signals: []};
+  const times = [0, metres / SPEED[segment.way.kind]];
+  return {spots: [from.spot, to.spot], times, metres, signals: [], tunnels: []};
 }
 
 /** A binary heap: the smallest rank comes out first. */

@@ -6,6 +6,7 @@ import type {
   ChatMessage,
   Estimate,
   LatLng,
+  LatLngPair,
   NavigationSnapshot,
   PickupAccessAnswer,
   PickupCandidate,
@@ -13,15 +14,18 @@ import type {
   RideRecord,
   RideStatus,
   TrafficSnapshot,
+  VehicleFix,
 } from '../../shared/records.ts';
 import type {City, CityRoute} from '../city/city.ts';
 import type {RideClock} from '../clock.ts';
 import type {Accounts, PassengerAccount} from '../identity/accounts.ts';
 import type {LiveEvents} from '../live-events.ts';
 import {Refusal} from '../refusal.ts';
-import {along, type Drive, metres} from './drive.ts';
+import {type Drive, lasting, metres, onRoad} from './drive.ts';
 import {fare} from './fares.ts';
 import type {Fleet, Taxi} from './fleet.ts';
+import {paceOf} from './pace.ts';
+import {Receiver} from './receiver.ts';
 
 /** Seconds of ride time, unless a line says otherwise. */
 const PACE = {
@@ -41,6 +45,11 @@ export interface Ride {
   taxi: Taxi | null;
   /** The route that is driven in the present status. */
   drive: Drive | null;
+  /** Makes the car drive as cars do, and its positions as vague as a real receiver's. */
+  recording: Recording | null;
+  receiver: Receiver | null;
+  /** The receiver's newest reading. */
+  fix: VehicleFix | null;
   /** End of a status that is not driven, on the ride clock. */
   until: number;
   /** Stays in its status until it is moved on. */
@@ -54,6 +63,13 @@ export interface Ride {
   reserved: number;
   /** What is recorded about the payment of a finished ride. */
   payment: CaptureStatus;
+}
+
+export interface Recording {
+  /** The same seed gives the same drive. */
+  seed: number;
+  /** Where the car is when it is assigned; wherever a free one is when left out. */
+  from?: LatLng;
 }
 
 export interface Quote {
@@ -234,6 +250,9 @@ export class RideDesk {
       owner,
       taxi: null,
       drive: null,
+      recording: null,
+      receiver: null,
+      fix: null,
       until: this.#options.clock.seconds + PACE.search,
       held: false,
       lastFix: 0,
@@ -263,7 +282,7 @@ export class RideDesk {
   #step(ride: Ride): boolean {
     const {record, drive} = ride;
     const seconds = this.#options.clock.seconds;
-    const driven = drive !== null && seconds >= drive.since + drive.route.duration_s;
+    const driven = drive !== null && seconds >= drive.since + lasting(drive);
     switch (record.status) {
       case 'searching':
         if (record.scheduled_pending) {
@@ -298,11 +317,13 @@ export class RideDesk {
     const {fleet, city, clock} = this.#options;
     const {record} = ride;
     const target = record.vehicle_pickup ?? record.pickup;
-    for (const car of fleet.nearby(target, Number.POSITIVE_INFINITY)) {
-      const route = city.route([car, target]);
+    const from = ride.recording?.from;
+    for (const car of from ? fleet.free() : fleet.nearby(target, Number.POSITIVE_INFINITY)) {
+      const route = city.route([from ?? car, target]);
       if (!route) continue;
-      Object.assign(car.taxi, {free: false, drive: {route, since: clock.seconds}});
-      Object.assign(ride, {taxi: car.taxi, drive: car.taxi.drive});
+      car.taxi.free = false;
+      ride.taxi = car.taxi;
+      this.#setOff(ride, route);
       this.change(ride, {
         status: 'assigned',
         driver: car.taxi.driver,
@@ -355,17 +376,23 @@ export class RideDesk {
 
   #dismiss(ride: Ride): void {
     if (ride.taxi) this.#options.fleet.release(ride.taxi);
-    Object.assign(ride, {taxi: null, drive: null, share: null, riderLocation: null, held: false});
+    Object.assign(ride, {taxi: null, drive: null, receiver: null, share: null, riderLocation: null, held: false});
   }
 
   /** Sends the car through the points; where no road leads, it stays and the ride goes on at once. */
   #drive(ride: Ride, points: LatLng[]): void {
-    const {city, clock, fleet} = this.#options;
+    const {city, fleet} = this.#options;
     if (!ride.taxi) return;
     const here = fleet.position(ride.taxi);
     const route = city.route([here, ...points]) ?? standing(here);
-    ride.drive = {route, since: clock.seconds};
-    ride.taxi.drive = ride.drive;
+    this.#setOff(ride, route);
+  }
+
+  #setOff(ride: Ride, route: CityRoute): void {
+    const {recording, taxi} = ride;
+    ride.drive = {route, since: this.#options.clock.seconds, ...(recording && {pace: paceOf(route, recording.seed)})};
+    ride.receiver = recording && new Receiver(ride.drive, recording.seed);
+    if (taxi) taxi.drive = ride.drive;
   }
 
   // What the passenger does
@@ -440,7 +467,7 @@ export class RideDesk {
     const {record, taxi, drive} = ride;
     if (!taxi || !record.driver) throw new Refusal(409, 'Още няма шофьор.');
     const {clock} = this.#options;
-    const car = drive ? along(drive.route, clock.seconds - drive.since) : this.#options.fleet.position(taxi);
+    const car = drive ? onRoad(drive, clock.seconds) : this.#options.fleet.position(taxi);
     const waits = record.status === 'waiting';
     // While the car waits, the way ahead is the one that the passenger is about to take.
     const ahead = waits ? (record.route_geometry ?? []) : car.ahead;
@@ -455,10 +482,10 @@ export class RideDesk {
         duration_s: Math.round(clock.real(time)),
         traffic: {available: true, stale: false, calculated_at: now(), ...jamAhead(ride, clock.seconds)},
       },
-      position: fix(car),
+      position: ride.receiver ? ride.fix : fix(car),
       eta_s: waits ? 0 : Math.round(clock.real(car.left_s)),
       eta_approximate: false,
-      mapped_signals: drive && !waits ? signalsAhead(drive.route, clock.seconds - drive.since) : [],
+      mapped_signals: drive && !waits ? signalsAhead(drive.route, car.ahead) : [],
     };
   }
 
@@ -535,8 +562,9 @@ export class RideDesk {
   /** Puts the car at a share of its present way, 0 to 1. */
   place(ride: Ride, share: number): void {
     if (!ride.drive) throw new Refusal(409, 'The ride has no car on its way.');
-    ride.drive.since = this.#options.clock.seconds - ride.drive.route.duration_s * Math.min(1, Math.max(0, share));
+    ride.drive.since = this.#options.clock.seconds - lasting(ride.drive) * Math.min(1, Math.max(0, share));
     ride.lastFix = 0;
+    if (ride.recording) ride.receiver = new Receiver(ride.drive, ride.recording.seed);
     this.#report(ride);
   }
 
@@ -545,26 +573,30 @@ export class RideDesk {
   }
 
   #skip(ride: Ride, then: () => void): void {
-    if (ride.drive) ride.drive.since = this.#options.clock.seconds - ride.drive.route.duration_s;
+    if (ride.drive) ride.drive.since = this.#options.clock.seconds - lasting(ride.drive);
     then();
   }
 
   #report(ride: Ride): void {
     const {clock, live} = this.#options;
     const {record, taxi, drive} = ride;
-    if (!taxi || !drive || !live.followed(record.id)) return;
+    if (!taxi || !drive) return;
+    const assignment = {ride_id: record.id, driver_id: taxi.driver.id, assigned_at: record.times.assigned_at ?? ''};
+    const eta_s = Math.round(clock.real(onRoad(drive, clock.seconds).left_s));
+    if (ride.receiver) {
+      const seconds = clock.seconds - drive.since;
+      const reading = ride.receiver.read(seconds);
+      if (!reading) return;
+      const {at, ...position} = reading;
+      ride.fix = {...position, ts: new Date(Date.now() - clock.real(seconds - at) * 1000).toISOString()};
+      live.toRide(record.id, {type: 'driver_position', ...assignment, ...ride.fix, eta_s});
+      return;
+    }
+    if (!live.followed(record.id)) return;
     const wait = Math.max(1000, clock.real(PACE.position / 1000) * 1000);
     if (Date.now() < ride.lastFix + wait) return;
     ride.lastFix = Date.now();
-    const car = along(drive.route, clock.seconds - drive.since);
-    live.toRide(record.id, {
-      type: 'driver_position',
-      ride_id: record.id,
-      driver_id: taxi.driver.id,
-      assigned_at: record.times.assigned_at ?? '',
-      ...fix(car),
-      eta_s: Math.round(clock.real(car.left_s)),
-    });
+    live.toRide(record.id, {type: 'driver_position', ...assignment, ...fix(onRoad(drive, clock.seconds)), eta_s});
   }
 
   #notify(ride: Ride, type: string, title: string, body: string): void {
@@ -606,6 +638,7 @@ const standing = ({lat, lng}: LatLng): CityRoute => ({
   duration_s: 0,
   times_s: [0],
   signals: [],
+  tunnels: [],
 });
 
 const fix = ({lat, lng, heading, speed}: {lat: number; lng: number; heading: number; speed: number}) => ({
@@ -618,8 +651,7 @@ const fix = ({lat, lng, heading, speed}: {lat: number; lng: number; heading: num
 });
 
 /** Lights that the car has not passed yet. */
-function signalsAhead(route: CityRoute, seconds: number): LatLng[] {
-  const {ahead} = along(route, seconds);
+function signalsAhead(route: CityRoute, ahead: LatLngPair[]): LatLng[] {
   return route.signals.filter(({lat, lng}) => ahead.some(point => metres(point, [lat, lng]) < 25));
 }
 
@@ -627,8 +659,8 @@ function signalsAhead(route: CityRoute, seconds: number): LatLng[] {
 function jamAhead({record, drive}: Ride, seconds: number): Pick<TrafficSnapshot, 'delay_s' | 'sections'> {
   const none = {delay_s: 0, sections: []};
   if (!drive || record.status === 'waiting' || record.ride_number % 3 !== 0) return none;
-  const {route, since} = drive;
-  const passed = route.geometry.length + 1 - along(route, seconds - since).ahead.length;
+  const {route} = drive;
+  const passed = route.geometry.length + 1 - onRoad(drive, seconds).ahead.length;
   const from = Math.max(passed, Math.floor(route.geometry.length * 0.45));
   const geometry = route.geometry.slice(from, Math.floor(route.geometry.length * 0.6) + 1);
   if (geometry.length < 2) return none;

@@ -1,10 +1,13 @@
 import type {LatLng, LatLngPair} from '../../shared/records.ts';
 import type {CityRoute} from '../city/city.ts';
+import type {Pace} from './pace.ts';
 
 /** A route that a car is on, since a moment of the ride clock. */
 export interface Drive {
   route: CityRoute;
   since: number;
+  /** Without one the car goes evenly. */
+  pace?: Pace;
 }
 
 export interface OnRoad extends LatLng {
@@ -15,11 +18,23 @@ export interface OnRoad extends LatLng {
   /** What still lies ahead, from the car on. */
   ahead: LatLngPair[];
   left_s: number;
+  /** In a tunnel. */
+  covered: boolean;
+}
+
+export const lasting = ({route, pace}: Drive): number => pace?.duration_s ?? route.duration_s;
+
+/** Where the car is at a moment of the ride clock. */
+export function onRoad(drive: Drive, now: number): OnRoad {
+  const seconds = now - drive.since;
+  if (!drive.pace) return along(drive.route, seconds);
+  const {even_s, speed} = drive.pace.at(seconds);
+  return {...along(drive.route, even_s), speed};
 }
 
 /** Where a car is `seconds` after it set off; at the end of the route it stands. */
 export function along(route: CityRoute, seconds: number): OnRoad {
-  const {geometry, times_s} = route;
+  const {geometry, times_s, tunnels} = route;
   const end = geometry.length - 1;
   const later = times_s.findIndex(time => time > seconds);
   const next = later === -1 ? end : Math.max(1, later);
@@ -38,6 +53,7 @@ export function along(route: CityRoute, seconds: number): OnRoad {
     speed: left_s > 0 && took > 0 ? metres(from, to) / took : 0,
     ahead: [[lat, lng], ...geometry.slice(next)],
     left_s,
+    covered: tunnels.some(([first, last]) => seconds > first && seconds < last),
   };
 }
 
@@ -46,7 +62,7 @@ export function metres([lat, lng]: LatLngPair, [toLat, toLng]: LatLngPair): numb
   return Math.hypot(toLat - lat, east) * 111_195;
 }
 
-function bearing([lat, lng]: LatLngPair, [toLat, toLng]: LatLngPair): number {
+export function bearing([lat, lng]: LatLngPair, [toLat, toLng]: LatLngPair): number {
   const east = (toLng - lng) * Math.cos((lat * Math.PI) / 180);
   return ((Math.atan2(east, toLat - lat) * 180) / Math.PI + 360) % 360;
 }

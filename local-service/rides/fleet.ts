@@ -1,7 +1,7 @@
 import type {LatLng, RideDriver} from '../../shared/records.ts';
 import type {City} from '../city/city.ts';
 import type {RideClock} from '../clock.ts';
-import {along, type Drive, metres, type OnRoad} from './drive.ts';
+import {type Drive, lasting, metres, type OnRoad, onRoad} from './drive.ts';
 
 const IONIQ = {make: 'Hyundai', model: 'Ioniq'};
 const COROLLA = {make: 'Toyota', model: 'Corolla'};
@@ -70,9 +70,9 @@ export class Fleet {
 
   position(taxi: Taxi): OnRoad {
     const now = this.#clock.seconds;
-    if (taxi.free && (!taxi.drive || now > taxi.drive.since + taxi.drive.route.duration_s)) this.#cruise(taxi, now);
-    if (!taxi.drive) return {...taxi.stands, heading: 0, speed: 0, ahead: [], left_s: 0};
-    return along(taxi.drive.route, now - taxi.drive.since);
+    if (taxi.free && (!taxi.drive || now > taxi.drive.since + lasting(taxi.drive))) this.#cruise(taxi, now);
+    if (!taxi.drive) return {...taxi.stands, heading: 0, speed: 0, ahead: [], left_s: 0, covered: false};
+    return onRoad(taxi.drive, now);
   }
 
   release(taxi: Taxi): void {

@@ -2,6 +2,7 @@ import type {Feature, FeatureCollection, LineString, MultiLineString} from 'geoj
 import type {CustomLayerInterface} from 'maplibre-gl';
 import type {MotionRun} from '../route/route-motion-geometry.ts';
 import {passengerRouteMotionLayer} from '../route/route-motion-layer.ts';
+import {TrafficSurface as LiveTraffic} from '../traffic/traffic-surface.ts';
 import type {
   FlatMap,
   LngLat,
@@ -186,6 +187,7 @@ export interface VehicleModule {
 /** The parts that this release draws. */
 export const CITY_PARTS: CityParts = {
   routeMotion: passengerRouteMotionLayer,
+  traffic: maps => new LiveTraffic(maps),
   loadCloseCity: () => import('../close-city.ts').then(({CLOSE_CITY}) => CLOSE_CITY),
   loadVehicle: () => import('../vehicle/vehicle-layers.ts'),
 };

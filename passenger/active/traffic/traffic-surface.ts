@@ -1,0 +1,133 @@
+import type {Feature, FeatureCollection, LineString, Position} from 'geojson';
+import type {Layer} from 'leaflet';
+import type {GeoJSONSource} from 'maplibre-gl';
+import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
+import type {TrafficSurface as DrawnTraffic} from '../map-scene/city-parts.ts';
+import type {FlatMap, RendererMap, TrafficSnapshot} from '../types.ts';
+
+const ID = 'route-live-traffic';
+const LINE = `${ID}-line`;
+
+const COLORS = new Map([
+  ['minor', '#e8bd62'],
+  ['moderate', '#e99a58'],
+  ['major', '#e66d61'],
+  ['closed', '#e66d61'],
+  ['unknown', '#d5b36a'],
+]);
+const VALID = {ahead: 30_000, behind: 120_000}; // ms round the moment of the calculation
+const MOST = {sections: 1000, points: 20_000};
+
+/** Whose credit stands on the map even where there is nothing to draw. */
+const CREDITED = 'tomtom_orbis';
+const CREDIT = '<a href="https://www.tomtom.com/legal/" target="_blank" rel="noopener noreferrer">© TomTom</a>';
+
+type TrafficLines = FeatureCollection<LineString, {severity: string; color: string}>;
+
+/** The congested stretches of a snapshot that is valid at `time`; whatever is malformed is left out. */
+export function trafficFeatures(snapshot: TrafficSnapshot | null | undefined, time = Date.now()): TrafficLines {
+  const features: Feature<LineString, {severity: string; color: string}>[] = [];
+  const collection: TrafficLines = {type: 'FeatureCollection', features};
+  const age = time - Date.parse(snapshot?.calculated_at ?? '');
+  const fresh = age >= -VALID.ahead && age <= VALID.behind;
+  if (!snapshot?.available || snapshot.stale || !fresh || !Array.isArray(snapshot.sections)) return collection;
+
+  let points = 0;
+  for (const section of snapshot.sections.slice(0, MOST.sections)) {
+    const coordinates = lineOf(section?.geometry);
+    const {severity = ''} = section ?? {};
+    const color = COLORS.get(severity);
+    if (!coordinates || !color || points + coordinates.length > MOST.points) continue;
+    points += coordinates.length;
+    features.push({type: 'Feature', properties: {severity, color}, geometry: {type: 'LineString', coordinates}});
+  }
+  return collection;
+}
+
+function lineOf(geometry: unknown): Position[] | null {
+  if (!Array.isArray(geometry) || geometry.length < 2) return null;
+  const line: Position[] = [];
+  for (const pair of geometry) {
+    if (!Array.isArray(pair) || pair.length !== 2) return null;
+    const [lat, lng]: unknown[] = pair;
+    if (typeof lat !== 'number' || typeof lng !== 'number') return null;
+    if (!(Math.abs(lat) <= 85 && Math.abs(lng) <= 180)) return null;
+    line.push([lng, lat]);
+  }
+  return line;
+}
+
+/** Draws one snapshot at a time on either map, and takes it off when it expires, also when no other one comes. */
+export class TrafficSurface implements DrawnTraffic {
+  #map: RendererMap | null;
+  #flatMap: FlatMap | null;
+  #drawn = '';
+  #flatLayer: Layer | null = null;
+  #expiry: ReturnType<typeof setTimeout> | undefined;
+  #destroyed = false;
+
+  constructor({map = null, flatMap = null}: {map?: RendererMap | null; flatMap?: FlatMap | null}) {
+    this.#map = map;
+    this.#flatMap = map ? null : flatMap;
+  }
+
+  set(snapshot: TrafficSnapshot | null): void {
+    if (this.#destroyed) return;
+    clearTimeout(this.#expiry);
+    const now = Date.now();
+    const lines = trafficFeatures(snapshot, now);
+    const credited = snapshot?.provider === CREDITED;
+    const signature = JSON.stringify([lines, credited]);
+    if (signature !== this.#drawn) {
+      if (this.#map) drawOn(this.#map, lines, credited);
+      else if (this.#flatMap) this.#drawFlat(this.#flatMap, lines);
+      this.#drawn = signature;
+    }
+    if (lines.features.length === 0) return;
+    const left = Date.parse(snapshot?.calculated_at ?? '') + VALID.behind - now + 1;
+    this.#expiry = setTimeout(() => this.set(null), Math.max(1, left));
+  }
+
+  destroy(): void {
+    this.#destroyed = true;
+    clearTimeout(this.#expiry);
+    this.#flatLayer?.remove();
+    this.#flatLayer = null;
+    if (this.#map?.getLayer(LINE)) this.#map.removeLayer(LINE);
+    if (this.#map?.getSource(ID)) this.#map.removeSource(ID);
+    this.#map = null;
+    this.#flatMap = null;
+  }
+
+  #drawFlat(map: FlatMap, lines: TrafficLines): void {
+    this.#flatLayer?.remove();
+    this.#flatLayer = flatMapWidget()
+      .geoJSON(lines, {
+        attribution: '© TomTom',
+        interactive: false,
+        style: feature => ({color: feature?.properties.color, weight: 5, opacity: 0.92}),
+      })
+      .addTo(map);
+  }
+}
+
+function drawOn(map: RendererMap, lines: TrafficLines, credited: boolean): void {
+  const source = map.getSource<GeoJSONSource>(ID);
+  if (source) {
+    source.setData(lines);
+    return;
+  }
+  if (lines.features.length === 0 && !credited) return;
+  map.addSource(ID, {type: 'geojson', data: lines, attribution: CREDIT});
+  map.addLayer({
+    id: LINE,
+    type: 'line',
+    source: ID,
+    layout: {'line-cap': 'round', 'line-join': 'round'},
+    paint: {
+      'line-color': ['get', 'color'],
+      'line-width': ['interpolate', ['linear'], ['zoom'], 12, 3, 17, 5.5, 20, 9],
+      'line-opacity': 0.92,
+    },
+  });
+}

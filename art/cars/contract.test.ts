@@ -113,7 +113,7 @@ describe.each([...PASSENGER, {name: 'vehicle.glb', nose: 2.35, boarding: false, 
     expect(new Set(own.map(piece => piece.material))).toEqual(new Set(expected));
     for (const material of document.getRoot().listMaterials()) {
       expect(material.getAlphaMode()).toBe(material.getName() === FINISHES.glass.name ? 'BLEND' : 'OPAQUE');
-      const lit = /LED lamps|tail lamps/.test(material.getName());
+      const lit = /LED lamps|tail lamps|lettering/.test(material.getName());
       expect(material.getEmissiveFactor().some(value => value > 0)).toBe(lit);
     }
   });

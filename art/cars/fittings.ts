@@ -55,7 +55,7 @@ export async function handle({lines}: CarDesign, z: number): Promise<Part> {
 /** What stands on the car's centre line or is different on both sides: roof sign, aerial, wipers, cabin. */
 export async function fittings(design: CarDesign): Promise<Part[]> {
   const {lines, seats} = design;
-  const {cabin} = bodySurface(lines);
+  const {cabin, skin} = bodySurface(lines);
   const parts: Part[] = [];
 
   const signZ = 0.02;
@@ -127,7 +127,11 @@ export async function fittings(design: CarDesign): Promise<Part[]> {
     0.42,
   );
   const carpet = box([0, 0.235, -0.01], [0.85, 0.02, 0.99], 0.015);
+  // Covers the boot: the map looks down through the rear window.
+  const cover = box([0, 0.82, -1.75], [0.9, 0.05, 0.62], 0.01);
+  const shelf: Field = (x, y, z) => Math.max(cover(x, y, z), skin(x, y, z) + 0.06);
   const inside: [Field, Point3, Point3][] = [
+    [shelf, [-0.95, 0.74, -2.4], [0.95, 0.9, -1.05]],
     [merged(0.001, seat(0.37), seat(-0.37)), [-0.7, 0.3, seats.front - 0.7], [0.7, 1.35, seats.front + 0.32]],
     [carpet, [-0.9, 0.15, -1.3], [0.9, 0.3, 1.1]],
     [bench, [-0.7, 0.3, seats.rear - 0.72], [0.7, 1.3, seats.rear + 0.32]],

@@ -18,7 +18,12 @@ const finishes = {
   tail: {name: 'Ioniq restrained ruby-red tail lamps', colour: '#8e0f1a', roughness: 0.25, glow: '#b3121f'},
   alloy: {name: 'Ioniq machined silver split-spoke alloy', colour: '#c3c8ca', roughness: 0.3, metalness: 0.9},
   trim: {name: 'Ioniq black window pillars and trim', colour: '#111314', roughness: 0.42},
-  lettering: {name: 'Ostrel white taxi lettering and checker band', colour: '#f6f8f4', roughness: 0.5},
+  lettering: {
+    name: 'Ostrel white taxi lettering and checker band',
+    colour: '#f6f8f4',
+    roughness: 0.5,
+    glow: '#787b76', // reflective film, which can be read on the side in the shade
+  },
   tyre: {name: 'Ioniq tyre rubber', colour: '#131415', roughness: 0.92},
   accent: {name: 'Ioniq blue lower-bumper accent', colour: '#2f6fb2', roughness: 0.4},
   recess: {name: 'Ioniq black grille recess', colour: '#0a0b0c', roughness: 0.6},

@@ -47,11 +47,16 @@ export class VehicleSetup {
         break;
       case 'compile': {
         if (this.#model) scene.add(this.#model);
+        this.#textures = picturesOf(scene);
+        if (!renderer.extensions.has('KHR_parallel_shader_compile')) {
+          renderer.compile(scene, view.camera);
+          this.step = 'upload';
+          break;
+        }
         this.step = 'waiting';
         const next = () => {
           if (this.step !== 'waiting') return;
           this.step = 'upload';
-          this.#textures = picturesOf(scene);
           this.#repaint();
         };
         renderer.compileAsync(scene, view.camera).then(next, next);

@@ -48,10 +48,11 @@ export function cityDepthView(
     vec3.scale(axis, axis, 1 / length);
   }
   const [right, up, back] = AXES;
+  const down = back[2] ?? 0;
   const isFlat = Math.abs(vec3.dot(vec3.cross(normal, right, up), back)) < 1e-8;
-  if (isFlat || back[2] <= 1e-4) return null;
+  if (isFlat || down <= 1e-4) return null;
 
-  const focus = height / back[2];
+  const focus = height / down;
   if (!(focus > 0 && focus <= LARGEST_FLOAT)) return null;
   for (let i = 0; i < 3; i++) output[i] = -(back[i] ?? 0);
   output[3] = focus;

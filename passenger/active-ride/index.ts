@@ -143,7 +143,7 @@ function bindPageSignals(): void {
   });
 
   addEventListener('resize', queueActiveViewport);
-  visualViewport?.addEventListener('resize', queueActiveViewport);
+  window.visualViewport?.addEventListener('resize', queueActiveViewport);
   new MutationObserver(() => updateActiveRideThemeColor()).observe(document.documentElement, {
     attributeFilter: ['data-theme'],
   });

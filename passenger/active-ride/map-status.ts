@@ -44,6 +44,7 @@ function forgetCaption(): void {
 export function forgetMapLoading(): void {
   activeMessages.delete('loading');
   forgetCaption();
+  paintMapStatus();
 }
 
 /** One line at a time, a fault before anything else. */

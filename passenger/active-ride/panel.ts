@@ -193,8 +193,11 @@ function paintCarPicture(driver: RideRecord['driver']): void {
     delete picture.dataset['ready'];
     return;
   }
-  if (!picture.src.split('?')[0]?.endsWith(model.assets.preview)) delete picture.dataset['ready'];
-  cars.paintVehicleImage(picture, driver?.vehicle);
+  if (!picture.src.split('?')[0]?.endsWith(model.assets.preview)) {
+    delete picture.dataset['ready'];
+    cars.paintVehicleImage(picture, driver?.vehicle);
+  }
+  activeVisible(picture, true);
   carPictureLoaded(picture);
 }
 

@@ -1,3 +1,4 @@
+import {metresApart} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, RideRecord} from '../../shared/records.ts';
 import type {MapRequest, RideSceneProxy} from '../active/types.ts';
@@ -185,13 +186,8 @@ export function prefetchArrivalWhenClose({eta, position}: {eta?: number; positio
   const boarding = page.OstrelBoarding;
   if (ride?.status !== 'assigned' || !boarding?.prefetch) return;
   const soon = eta !== undefined && eta <= ARRIVAL_PREFETCH_SECONDS;
-  const near = position && metresBetween(position, activeRoadStop(ride) ?? ride.pickup) <= ARRIVAL_PREFETCH_METRES;
+  const near = position && metresApart(activeRoadStop(ride) ?? ride.pickup, position) <= ARRIVAL_PREFETCH_METRES;
   if (soon || near) boarding.prefetch(ride);
-}
-
-function metresBetween(from: LatLng, to: LatLng): number {
-  const east = (from.lng - to.lng) * Math.cos((to.lat * Math.PI) / 180);
-  return Math.hypot(east, from.lat - to.lat) * 111_320;
 }
 
 // Its end

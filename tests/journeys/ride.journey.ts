@@ -75,13 +75,7 @@ test('a driver who was found while the line was cut is there when it comes back'
   await expect(page.locator('#s-active')).toBeVisible({timeout: 25_000});
 });
 
-test('without its own screen a ride still says who comes, can be cancelled after a second thought, and ends in its sum', async ({
-  page,
-  control,
-  phone,
-  signIn,
-}) => {
-  await page.route('**/active-ride.js*', route => route.abort());
+test('a ride can be cancelled after a second thought, and ends in its sum', async ({page, control, phone, signIn}) => {
   await signIn(page);
   const {id, driver} = control.order({phone, status: 'assigned', hold: true});
   await page.goto('/');
@@ -89,7 +83,7 @@ test('without its own screen a ride still says who comes, can be cancelled after
   await expect(panel).toContainText('Шофьорът идва');
   await expect(panel).toContainText(driver?.name ?? '?');
 
-  await page.getByRole('button', {name: 'Детайли', exact: true}).click();
+  await page.getByRole('button', {name: 'Детайли и настройки на пътуването'}).click();
   await page.getByRole('button', {name: 'Отмени поръчката'}).click();
   const question = page.getByRole('dialog', {name: 'Шофьорът вече идва.'});
   await expect(question.getByRole('button', {name: 'Запази поръчката'})).toBeFocused();

@@ -256,6 +256,35 @@ test('a lost graphics context comes back with the same view and every layer', as
   expect(seen.log).toEqual([...life('coat 1'), ...life('coat 2')]);
 });
 
+test('a camera that comes closer sees the streets as wide as they are, before their tiles are read again', async ({
+  page,
+}) => {
+  await openBench(page);
+  const [atOnce, afterwards] = await page.evaluate(async () => {
+    const scene = bench.open({zoom: 14, center: [42.1455, 24.7488]});
+    await bench.still(scene);
+    const map = scene.getMap();
+    if (!map) throw new Error('No map');
+    for (const id of map.getLayersOrder()) if (id.startsWith('roads-')) map.removeLayer(id);
+    map.setPaintProperty('roads', 'line-color', '#ff0000');
+    await bench.still(scene);
+
+    const streets = () => {
+      map.redraw();
+      const {width, height} = map.getCanvas();
+      const pixels = new Uint8Array(4 * width * height);
+      map.getCanvas().getContext('webgl2')?.readPixels(0, 0, width, height, 0x1908, 0x1401, pixels);
+      return pixels.filter((red, i) => i % 4 === 0 && red > 200 && (pixels[i + 1] ?? 0) < 60).length;
+    };
+    map.jumpTo({zoom: 17});
+    const now = streets();
+    await bench.still(scene);
+    return [now, streets()];
+  });
+  expect(afterwards).toBeGreaterThan(1000);
+  expect(atOnce / afterwards).toBeGreaterThan(0.85);
+});
+
 test('a device without the renderer gets the flat map with all that was asked for', async ({page}) => {
   await openBench(page);
   const seen = await page.evaluate(async () => {

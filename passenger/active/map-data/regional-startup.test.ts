@@ -3,7 +3,6 @@ import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import type {RendererMap} from '../types.ts';
 import {
   addRegionalStartupCoverage,
-  configureRegionalTileReuse,
   handoffRegionalStartup,
   regionalFirstFrame,
   regionalTilePriority,
@@ -73,28 +72,19 @@ test('streets draw from the coarse tiles, buildings from both', () => {
   addRegionalStartupCoverage(style);
 
   expect(style.sources['regional-startup']).toEqual({type: 'vector', url: '/tiles.json', maxzoom: 13});
+  expect(style.sources['regional-streets']).toEqual(style.sources['regional-startup']);
   expect(style.layers.map(layer => [layer.id, 'source' in layer && layer.source])).toEqual([
-    ['roads', 'regional-startup'],
+    ['roads', 'regional-streets'],
     ['building-flat-startup', 'regional-startup'],
     ['building-flat', source],
     ['street-names', source],
   ]);
-  expect(style.layers[0]?.paint).toMatchObject({'line-width': 3, 'line-opacity': 1});
+  expect(style.layers[0]?.paint).toEqual({'line-width': 3});
   expect(style.layers[1]?.paint).toMatchObject({'fill-layer-opacity': 1});
   expect(style.layers[2]?.paint).toEqual({
     'fill-layer-opacity': 0,
     'fill-layer-opacity-transition': {duration: 0, delay: 0},
   });
-});
-
-test('only the tiles of the streets are read again for closer zooms, as their widths are baked in', () => {
-  const sources: Record<string, {type: string; reparseOverscaled?: boolean}> = {
-    'building-details': {type: 'vector'},
-    'regional-startup': {type: 'vector'},
-  };
-  const map = {getLayer: () => ({source: 'regional-startup'}), getSource: (id: string) => sources[id]};
-  configureRegionalTileReuse(map as unknown as RendererMap);
-  expect(Object.values(sources).map(({reparseOverscaled}) => reparseOverscaled)).toEqual([false, true]);
 });
 
 /** As much of a renderer's map as the start looks at. Its view is one fine tile inside one coarse one. */
@@ -104,6 +94,14 @@ function fakeMap({zoom = 16} = {}) {
   const view = {zoom, moving: false};
   const refreshed: unknown[] = [];
   const canvas = {style: {opacity: ''}};
+  /** What is on the screen, by source. */
+  const drawn: Record<string, {latestFeatureIndex: unknown}[]> = {};
+  const tileManagers = Object.fromEntries(
+    ['building-details', 'regional-startup', 'regional-streets'].map(id => [
+      id,
+      {getVisibleCoordinates: () => drawn[id] ?? [], getTile: (shown: unknown) => shown},
+    ]),
+  );
   const map = {
     on: (name: string, handler: () => void) => handlers.set(name, (handlers.get(name) ?? new Set()).add(handler)),
     once(name: string, handler: () => void) {
@@ -118,7 +116,8 @@ function fakeMap({zoom = 16} = {}) {
     getCenter: () => ({lng: 24.75, lat: 42.14}),
     isMoving: () => view.moving,
     getCanvasContainer: () => canvas,
-    getSource: (id: string) => ({maxzoom: id === 'regional-startup' ? 13 : 14}),
+    getSource: (id: string) => ({maxzoom: id === 'building-details' ? 14 : 13}),
+    style: {tileManagers},
     coveringTiles: ({maxzoom}: {maxzoom: number}) => [maxzoom === 13 ? tile(13, 4, 4) : tile(14, 8, 8)],
     refreshTiles: (_: string, tiles: unknown) => refreshed.push(tiles),
     getLayer: (id: string) => (id.startsWith('building-flat') ? {type: 'fill'} : undefined),
@@ -130,12 +129,13 @@ function fakeMap({zoom = 16} = {}) {
   const fire = (name: string, event?: unknown) => {
     for (const handler of [...(handlers.get(name) ?? [])]) handler(event);
   };
-  const arrive = (sourceId: string, coord: unknown, state = 'loaded', decoded: unknown = {}) => {
-    fire('sourcedata', {sourceId, coord, tile: {state, latestFeatureIndex: decoded}});
+  const arrive = (sourceId: string, coord: object, state = 'loaded', latestFeatureIndex: unknown = {}) => {
+    drawn[sourceId] = [...(drawn[sourceId] ?? []), {...coord, latestFeatureIndex}];
+    fire('sourcedata', {sourceId, coord, tile: {state, latestFeatureIndex}});
     fire('render');
   };
   const listeners = () => [...handlers.values()].reduce((sum, set) => sum + set.size, 0);
-  return {map: map as unknown as RendererMap, view, fire, arrive, opacity, refreshed, canvas, listeners};
+  return {map: map as unknown as RendererMap, view, fire, arrive, drawn, opacity, refreshed, canvas, listeners};
 }
 
 describe('the hand-over', () => {
@@ -148,22 +148,37 @@ describe('the hand-over', () => {
 
     arrive('regional-startup', tile(13, 4, 4));
     fire('render');
-    expect(onFirstFrame).toHaveBeenCalledTimes(1);
     expect(onCoverage).toHaveBeenCalledTimes(1);
+    expect(onFirstFrame).not.toHaveBeenCalled(); // houses without streets
+    arrive('regional-streets', tile(13, 4, 4));
+    fire('render');
+    expect(onFirstFrame).toHaveBeenCalledTimes(1);
     expect(coverage.detailed).toBe(false);
 
     arrive('building-details', tile(14, 8, 8));
     expect(opacity).toEqual({'building-flat': 1, 'building-flat-startup': 0});
-    fire('sourcedataloading', {sourceId: 'building-details', coord: {...tile(14, 8, 8), overscaledZ: 16}});
-    fire('move');
-    expect(onDetail).toHaveBeenCalledTimes(1); // the same tile, read for another zoom
-    fire('sourcedataabort', {sourceId: 'building-details', coord: tile(14, 8, 8)});
-    fire('move');
-    expect(opacity).toEqual({'building-flat': 0, 'building-flat-startup': 1});
-    expect(onDetail.mock.calls).toEqual([[true], [false]]);
-
+    expect(onDetail.mock.calls).toEqual([[true]]);
     coverage.destroy();
     expect(listeners()).toBe(0);
+  });
+
+  test('a tile that is no longer on the screen covers nothing, though nobody said that it went', () => {
+    const {map, arrive, fire, drawn, view} = fakeMap();
+    const coverage = handoffRegionalStartup(map, {initialDetailed: false});
+    arrive('regional-startup', tile(13, 4, 4));
+    arrive('building-details', tile(14, 8, 8));
+    view.zoom = 12;
+    fire('move');
+    drawn['regional-startup'] = [];
+    drawn['building-details'] = [];
+    view.zoom = 14;
+    fire('move');
+    fire('render');
+    expect(coverage.detailed).toBe(true); // the far city is still there
+
+    drawn['regional-startup'] = [{...tile(13, 4, 4), latestFeatureIndex: {}}]; // out of the renderer's store
+    fire('render');
+    expect(coverage.detailed).toBe(false);
   });
 
   test('a fine tile that did not come is asked for once more', async () => {

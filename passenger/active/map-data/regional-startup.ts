@@ -15,6 +15,8 @@ import type {RendererMap} from '../types.ts';
 
 const DETAIL = 'building-details';
 const OVERVIEW = 'regional-startup';
+/** The overview's streets on their own: what belongs to them is worked out anew for each zoom, their houses never are. */
+const OVERVIEW_STREETS = 'regional-streets';
 const OVERVIEW_ZOOM = 13;
 const DETAIL_ZOOM = 14;
 const MOST_TILES = 256;
@@ -136,14 +138,15 @@ export function addRegionalStartupCoverage(
 ): void {
   const source = style.sources[DETAIL];
   if (source?.type !== 'vector') return;
-  style.sources[OVERVIEW] = {...source, maxzoom: OVERVIEW_ZOOM};
-  const paints = regionalRoadPaint(themeWeight, operationalDriver);
+  for (const id of [OVERVIEW, OVERVIEW_STREETS]) style.sources[id] = {...source, maxzoom: OVERVIEW_ZOOM};
+  // A driver's streets are at full strength at any distance.
+  const paints = operationalDriver ? regionalRoadPaint(themeWeight, operationalDriver) : {};
 
   style.layers = style.layers.flatMap(given => {
     const paint = paints[given.id];
     const layer = (paint ? {...given, paint: {...given.paint, ...paint}} : given) as LayerSpecification;
     if (!('source' in layer) || layer.source !== DETAIL) return layer;
-    if (STREETS.includes(layer.id)) return {...layer, source: OVERVIEW} as LayerSpecification;
+    if (STREETS.includes(layer.id)) return {...layer, source: OVERVIEW_STREETS} as LayerSpecification;
     if (!BUILDINGS.includes(layer.id)) return layer;
 
     const opacity = OPACITY[layer.type] ?? '';
@@ -158,15 +161,17 @@ export function addRegionalStartupCoverage(
   });
 }
 
-/**
- * Closer zooms reuse the regional tiles as they were read. Only the streets' are read again: their true widths are
- * worked out for one zoom at a time and would stay thin.
- */
+/** How many zoom levels closer a tile may have been read to stand in for one that is on its way. */
+const STANDS_IN = 7;
+
+/** Houses stay as they are at any zoom, so closer ones reuse their tiles as they were read. */
 export function configureRegionalTileReuse(map: RendererMap): void {
-  const streets = map.getLayer('roads')?.source;
+  // The renderer's own limit leaves bare ground after a quick way out.
+  const tiles = map.style?.tileManagers[DETAIL]?.constructor as {maxOverzooming?: number} | undefined;
+  if (tiles?.maxOverzooming) tiles.maxOverzooming = STANDS_IN;
   for (const id of [DETAIL, OVERVIEW]) {
     const source = map.getSource(id) as VectorTileSource | undefined;
-    if (source?.type === 'vector') source.reparseOverscaled = id === streets;
+    if (source?.type === 'vector') source.reparseOverscaled = false;
   }
 }
 
@@ -245,8 +250,6 @@ interface HandoffOptions {
 }
 
 interface TileId {
-  /** The zoom that it was read for. */
-  overscaledZ?: number;
   wrap?: number;
   canonical?: {z: number; x: number; y: number};
 }
@@ -259,13 +262,6 @@ function tileKey(id: TileId | undefined): string | null {
 /** Watches which tiles are there and switches the buildings only when the other source covers the whole view. */
 export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions): RegionalCoverage {
   const {onCoverage, onDetail, onFirstFrame, canRetry = () => true} = options;
-  /** Tiles that are there, with the zoom that they were read for. */
-  const decoded = {
-    [DETAIL]: new Map<string, number | undefined>(),
-    [OVERVIEW]: new Map<string, number | undefined>(),
-  };
-  type RegionalSource = keyof typeof decoded;
-  const isRegional = (id: unknown): id is RegionalSource => id === DETAIL || id === OVERVIEW;
   /** Fine tiles that did not come, and whether their one retry was made. */
   const failed = new Map<string, boolean>();
   const frames = new Set<() => void>();
@@ -277,8 +273,6 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
 
   const listeners = {
     sourcedata: arrived,
-    sourcedataloading: left,
-    sourcedataabort: left,
     error: erred,
     move: moved,
     moveend: cameToRest,
@@ -297,50 +291,28 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
       frames.clear();
       clearTimeout(retryTimer);
       failed.clear();
-      for (const tiles of Object.values(decoded)) tiles.clear();
     },
   };
 
-  function arrived({sourceId, sourceDataType, sourceDataChanged, tile, coord}: MapSourceDataEvent): void {
-    if (!isRegional(sourceId)) return;
+  function arrived({sourceId, tile, coord}: MapSourceDataEvent): void {
+    if (!sourceId || ![DETAIL, OVERVIEW, OVERVIEW_STREETS].includes(sourceId)) return;
     const id: TileId | undefined = coord ?? tile?.tileID;
     const key = tileKey(id);
-    if (sourceDataType === 'metadata' || sourceDataChanged) forget(sourceId, key);
     if (!key) return;
     if (tile?.state === 'loaded' && tile.latestFeatureIndex) {
-      remember(decoded[sourceId], key, id?.overscaledZ);
       if (sourceId === DETAIL) failed.delete(key);
       evaluateNext();
     } else if (tile?.state === 'loaded' || tile?.state === 'errored') {
-      // An answer without content would hide the coarse tile that is already painted.
-      decoded[sourceId].delete(key);
       noteFailure(sourceId, id);
     }
   }
 
-  function left({sourceId, sourceDataType, tile, coord}: MapSourceDataEvent): void {
-    if (!isRegional(sourceId)) return;
-    const id: TileId | undefined = coord ?? tile?.tileID;
-    const key = tileKey(id);
-    // While a tile is read for another zoom, the one on the screen stays.
-    if (key && decoded[sourceId].get(key) !== id?.overscaledZ) return;
-    if (key || sourceDataType !== 'visibility') forget(sourceId, key);
-  }
-
   function erred(event: unknown): void {
     const {sourceId, tile} = event as {sourceId?: string; tile?: {tileID?: TileId; state?: string}};
-    const key = tileKey(tile?.tileID);
-    if (!isRegional(sourceId) || !key) return;
-    decoded[sourceId].delete(key);
     if (tile?.state === 'errored') noteFailure(sourceId, tile.tileID);
   }
 
-  function forget(source: RegionalSource, key: string | null): void {
-    if (key) decoded[source].delete(key);
-    else decoded[source].clear();
-  }
-
-  function noteFailure(source: RegionalSource, id: TileId | undefined): void {
+  function noteFailure(source: string | undefined, id: TileId | undefined): void {
     const key = tileKey(id);
     if (source !== DETAIL || id?.canonical?.z !== DETAIL_ZOOM || !key || failed.has(key)) return;
     remember(failed, key, false);
@@ -362,7 +334,7 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
   }
 
   /** The tiles that the renderer would draw for this view. */
-  function covering(id: RegionalSource): TileId[] {
+  function covering(id: string): TileId[] {
     const source = map.getSource(id) as VectorTileSource | undefined;
     if (!source || !map.coveringTiles) return [];
     const {tileSize = 512, minzoom, maxzoom} = source;
@@ -370,14 +342,20 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
     return map.coveringTiles(wanted).filter(tile => !source.hasTile || source.hasTile(tile));
   }
 
-  function covers(id: RegionalSource): boolean {
-    if (decoded[id].size === 0) return false;
-    const tiles = covering(id);
-    return tiles.length > 0 && tiles.every(tile => decoded[id].has(tileKey(tile) ?? ''));
+  /**
+   * The share of the view's tiles that are on the screen, if only as they were read for another zoom. The renderer alone
+   * knows: it drops tiles without a word, and an answer without content would hide the coarse tile below it.
+   */
+  function cover(id: string): number {
+    const tiles = map.style?.tileManagers[id];
+    const drawn = tiles?.getVisibleCoordinates().filter(tile => tiles.getTile(tile)?.latestFeatureIndex) ?? [];
+    if (drawn.length === 0) return 0;
+    const there = new Set(drawn.map(tileKey));
+    const wanted = covering(id);
+    return wanted.length > 0 ? wanted.filter(tile => there.has(tileKey(tile))).length / wanted.length : 0;
   }
 
   function evaluateNext(): void {
-    if (due) return;
     due = true;
     map.triggerRepaint();
   }
@@ -388,20 +366,23 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
       change(true);
       return;
     }
-    const detailReady = covers(DETAIL);
-    const overviewReady = (!detailReady || firstFrame === 'owed') && covers(OVERVIEW);
-    if (detailed && !detailReady && overviewReady) change(false);
-    else if (!detailed && detailReady) change(true);
+    const detail = cover(DETAIL);
+    const overview = detail < 1 || firstFrame === 'owed' ? cover(OVERVIEW) : 0;
+    // Where neither covers the view, as after a jump, the fuller one hides fewer houses.
+    if (detail === 1 || detail > overview) change(true);
+    else if (overview > detail) change(false);
+    const covered = detail === 1 || overview === 1;
+    due = !covered; // a tile may come back without a word
 
-    if (firstFrame === 'owed' && overviewReady) {
+    if (firstFrame === 'owed' && overview === 1 && cover(OVERVIEW_STREETS) === 1) {
       firstFrame = 'coming';
       afterFrame(() => {
-        const complete = covers(OVERVIEW) && (!detailed || covers(DETAIL));
+        const complete = [OVERVIEW, OVERVIEW_STREETS, ...(detailed ? [DETAIL] : [])].every(id => cover(id) === 1);
         firstFrame = complete ? 'delivered' : 'owed';
         if (complete) onFirstFrame?.();
       });
     }
-    if (!coverageReported && (detailReady || overviewReady)) {
+    if (!coverageReported && covered) {
       coverageReported = true;
       afterFrame(() => onCoverage?.());
     }

@@ -1,6 +1,7 @@
 import type {GeoJSONSource} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
+import {keepGroundWidths} from '../map-data/ground-widths.ts';
 import {installedRegionalStartup, rememberRegionalMap} from '../map-data/installed-regional-map.ts';
 import {mapViewSnapshot} from '../map-data/map-data-refresh.ts';
 import {configureRegionalTileReuse, handoffRegionalStartup, regionalFirstFrame} from '../map-data/regional-startup.ts';
@@ -72,6 +73,7 @@ export async function startMap(
     await styleLoaded(start, map);
     if (!isCurrent()) return scene;
 
+    if (scene.passenger) keepGroundWidths(map);
     if (hasCanonicalRegionalGeometry(config)) configureRegionalTileReuse(map);
     if (created.overview) handOver(start, created, painted, online);
     scene.loaded = true;

@@ -112,7 +112,7 @@ describe('the flat map', () => {
       if (layer) city.layers.set(`${id}-startup`, {...layer, id: `${id}-startup`});
     }
     const roads = city.layers.get('roads');
-    if (roads) roads.source = 'regional-startup';
+    if (roads) roads.source = 'regional-streets';
     applyFlatMapLegibility(city.map, {passenger: true, flat: true, operationalDriver: true, themeWeight: 1});
     expect(city.paint('building-flat-startup', 'fill-color')).toBe(city.paint('building-flat', 'fill-color'));
     expect(city.paint('roads', 'line-opacity')).toBe(1);

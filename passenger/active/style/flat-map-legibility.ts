@@ -59,7 +59,7 @@ export function applyFlatMapLegibility(map: Writable, options: LegibilityOptions
   }
 
   const theme = quantisedTheme(options.themeWeight ?? 0);
-  const regionalRoads = passenger && map.getLayer('roads')?.source === 'regional-startup';
+  const regionalRoads = passenger && operationalDriver && map.getLayer('roads')?.source === 'regional-streets';
   const key = [theme, flat, passenger, booking, operationalDriver, satellite, regionalRoads].join(':');
   if (key !== state.key) {
     const wanted = compile({flat, passenger, booking, operationalDriver, satellite, theme, regionalRoads});

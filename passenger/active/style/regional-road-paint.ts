@@ -2,7 +2,7 @@ import {type LayerPaint, passengerNativeMaterialPalette, roadClassColor} from '.
 
 const STREETS = ['roads', 'roads-provider', 'roads-detail', 'roads-bridge', 'roads-detail-bridge'];
 
-/** Streets while the region is drawn from its overview tiles: at full strength, so that the first frame is whole. */
+/** A driver's streets, which are at full strength at any distance. */
 export function regionalRoadPaint(themeWeight = 0, operationalDriver = false): LayerPaint {
   const palette = passengerNativeMaterialPalette(themeWeight, operationalDriver);
   const street = {'line-color': roadClassColor(palette), 'line-opacity': 1};

@@ -38,7 +38,7 @@ export interface HapticsBridge {
 
 export interface HapticsOptions {
   getBridge?(): HapticsBridge | null | undefined;
-  navigator?: {vibrate?(pattern: number | number[]): boolean};
+  navigator?: {vibrate?(pattern: number | number[]): boolean; userActivation?: {hasBeenActive: boolean}};
   visible?(): boolean;
   now?(): number;
   /** Plays the system's tick where the browser has no vibration. */
@@ -78,6 +78,8 @@ export function createHaptics({
         performNative(bridge, kind);
         return false;
       }
+      // The browser refuses, with a complaint in its console, until the page was touched once.
+      if (platform.userActivation?.hasBeenActive === false) return false;
       if (typeof platform.vibrate === 'function') return platform.vibrate(HAPTIC_PULSES[kind]);
       return !light && apple();
     } catch {

@@ -164,7 +164,7 @@ export function createHops(plate: Plate) {
     }
 
     const out = {...timing('handoff', 'exit'), fill: 'forwards'} as const;
-    const wait = Math.max(ms('handoffDelay'), ms('handoff'), kind === 'from-stack' ? ms('exit') : 0);
+    const wait = Math.max(ms('handoffDelay'), ms('handoff'));
     const into = {...timing('effect'), delay: wait, fill: 'backwards'} as const;
     for (const element of mine.leave) run.play(element, [{opacity: element.style.opacity || 1}, {opacity: 0}], out);
     for (const element of mine.enter) run.play(element, [{opacity: element.style.opacity || 0}, {opacity: 1}], into);
@@ -217,10 +217,10 @@ export function createHops(plate: Plate) {
     });
     sizes.observe(newSheet);
     const resized = () => retarget(restingTop(newSheet));
-    visualViewport?.addEventListener('resize', resized);
+    window.visualViewport?.addEventListener('resize', resized);
     mine.stopWatch = () => {
       sizes.disconnect();
-      visualViewport?.removeEventListener('resize', resized);
+      window.visualViewport?.removeEventListener('resize', resized);
     };
   }
 

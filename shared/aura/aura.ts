@@ -139,7 +139,7 @@ export function mount(
   const sizes =
     typeof ResizeObserver === 'function'
       ? new ResizeObserver(() => {
-          if (field.measure()) redraw();
+          if (field.measure()) draw(); // a canvas loses its picture with its size
         })
       : null;
   sizes?.observe(canvas);

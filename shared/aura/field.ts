@@ -70,10 +70,10 @@ export function createField(
   const pull = {on: false, held: false, x: 0, from: 0, duration: 0.45};
   const figures = {frames: 0, totalMs: 0, lastMs: 0, lit: 0, intensity: 0};
 
-  /** Follows the canvas's box; false when it is as before. */
+  /** Follows the canvas's box; false when it is as before. A canvas out of sight keeps what it has. */
   function measure(): boolean {
-    const w = Math.max(1, Math.round(canvas.clientWidth));
-    const h = Math.max(1, Math.round(canvas.clientHeight));
+    const w = Math.round(canvas.clientWidth) || width || 1;
+    const h = Math.round(canvas.clientHeight) || height || 1;
     const dpr = Math.min(maxDpr, devicePixelRatio || 1);
     if (w === width && h === height && dpr === ratio) return false;
     width = w;

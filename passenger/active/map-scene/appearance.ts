@@ -11,6 +11,7 @@ import type {RendererMap, Theme} from '../types.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
+import {OldPicture} from './old-picture.ts';
 
 const DAYLIGHT = {checked: 60_000, blend: 2400}; // ms
 
@@ -29,7 +30,7 @@ export class SceneAppearance {
   styleRevision = 0;
   assistanceRouteActive = false;
 
-  readonly #theme: ThemeTransition;
+  readonly #oldPicture = new OldPicture();
   readonly #daylight: ThemeTransition;
   #nextDaylight = 0;
   #daylightTimer: ReturnType<typeof setTimeout> | undefined;
@@ -40,12 +41,12 @@ export class SceneAppearance {
   constructor(scene: MapScene) {
     this.#scene = scene;
     this.theme = asTheme(scene.options.theme ?? document.documentElement.dataset['theme'] ?? 'dark');
-    this.#theme = passengerThemeTransition(this.theme);
+    if (scene.passenger) this.sceneMaterialWeight = weightOf(this.theme);
     this.#daylight = passengerThemeTransition(plovdivDaylightVisibilityWeight(), {durationMs: DAYLIGHT.blend});
     this.updateSceneAppearance();
   }
 
-  /** Advances the clocks; answers the weight of the theme. */
+  /** Keeps the lamps in step with the sun; answers the weight of the theme. */
   updateSceneAppearance(now = performance.now()): number {
     const scene = this.#scene;
     if (!scene.passenger) return 0;
@@ -53,7 +54,6 @@ export class SceneAppearance {
       this.#daylight.set(plovdivDaylightVisibilityWeight(), now, reduced() || !scene.loaded);
       this.#nextDaylight = now + DAYLIGHT.checked;
     }
-    this.sceneMaterialWeight = this.#theme.update(now);
     this.#daylight.update(now);
     if (this.#daylightTimer === undefined && scene.loaded && scene.isVisible()) {
       this.#daylightTimer = setTimeout(() => {
@@ -84,7 +84,10 @@ export class SceneAppearance {
       return;
     }
     if (scene.flatMap) scene.route.updateFlatPassengerRoute();
-    this.#theme.set(this.theme, performance.now(), reduced() || !scene.loaded || !scene.isVisible());
+    const weight = weightOf(this.theme);
+    const changes = weight !== this.sceneMaterialWeight;
+    if (changes && scene.map && scene.loaded && scene.isVisible()) this.#oldPicture.lay(scene.map);
+    this.sceneMaterialWeight = weight;
     if (!scene.loaded) return;
     this.syncPassengerDetail();
     scene.map?.triggerRepaint();
@@ -140,7 +143,7 @@ export class SceneAppearance {
       operationalDriver: driver,
       spatialEnabled: rendering.nativeSpatialEnabled(),
       styleRevision: this.styleRevision,
-      satellite: false,
+      satellite: scene.photos.satelliteActive,
     });
     layers.buildingShadows?.setDetailWeight?.(weight, now);
     if (scene.development) this.#writeDevelopment(detailed, weight);
@@ -159,10 +162,10 @@ export class SceneAppearance {
     const {geography, layers} = this.#scene;
     if (this.theme === 'dark' && geography.geographyAvailable) return true;
     const {buildingMaterials, buildingShadows, worldMaterials} = layers;
-    return Boolean(
-      buildingMaterials?.isPrepared?.() &&
-        buildingShadows?.isPrepared?.() &&
-        (!worldMaterials || worldMaterials.isPrepared?.()),
+    // Nobody waits for a part that is not drawn or could not be made.
+    return (
+      layers.passengerDetailMap !== null &&
+      [buildingMaterials, buildingShadows, worldMaterials].every(part => !part || part.isPrepared?.())
     );
   }
 
@@ -196,7 +199,7 @@ export class SceneAppearance {
 
   /** Only a clock that runs asks for another frame. */
   #keepMoving(map: RendererMap, detailMoving: boolean): void {
-    const moving = detailMoving || this.#theme.moving || this.#daylight.moving;
+    const moving = detailMoving || this.#daylight.moving;
     if (moving && this.#scene.isVisible()) map.triggerRepaint();
   }
 
@@ -217,7 +220,7 @@ export class SceneAppearance {
       cityDetailReady: String(this.cityDetailBlend.prepared),
       cityDetailPrepared: String(this.cityDetailBlend.prepared),
       sceneTheme: this.theme,
-      sceneThemeWeight: four(this.#theme.weight),
+      sceneThemeWeight: four(this.sceneMaterialWeight),
       sceneAppearanceWeight: four(this.sceneMaterialWeight),
       sceneDaylightWeight: four(this.#daylight.weight),
       coldCacheLimitBytes: String(memory.coldLimitBytes),
@@ -260,6 +263,7 @@ export class SceneAppearance {
 }
 
 const closeCityClock = () => passengerDetailTransition({trackZoomOut: true});
+const weightOf = (theme: Theme) => (theme === 'light' ? 1 : 0);
 const asTheme = (theme: unknown): Theme => (theme === 'light' ? 'light' : 'dark');
 
 function write(element: HTMLElement, values: Record<string, string>): void {

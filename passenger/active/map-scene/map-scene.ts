@@ -1,6 +1,7 @@
 import type {FeatureCollection} from 'geojson';
 import type {EaseToOptions} from 'maplibre-gl';
 import {mapResourceBudget, mapResourceProfile} from '../cost/map-resource-budget.ts';
+import {PhotoMode} from '../photographs/photo-mode.ts';
 import type {
   ActiveRideMapConfig,
   CameraFrame,
@@ -105,6 +106,7 @@ export class MapScene implements LoadedScene {
   readonly gestures = new MapGestures(this);
   readonly frames = new FrameMeter(this);
   readonly data = new MapData(this);
+  readonly photos = new PhotoMode(this);
   readonly regional = new RegionalStart();
   readonly life: Lifecycle;
 
@@ -315,6 +317,10 @@ export class MapScene implements LoadedScene {
     options?: {deferCamera?: boolean; persist?: boolean; chunked?: boolean},
   ): Promise<void> | undefined {
     return this.rendering.setDisplayMode(mode, options);
+  }
+
+  setSatellite(enabled: boolean, options?: {restoreMode?: boolean}): Promise<void> | undefined {
+    return this.photos.setSatellite(enabled, options);
   }
 
   /** Tilted, and good enough for rich layers. */

@@ -180,7 +180,7 @@ describe('measured load', () => {
 });
 
 describe('on every frame', () => {
-  test('an unchanged view writes nothing, and a theme blends in 360 ms', async () => {
+  test('an unchanged view writes nothing, and another theme is there in one step', async () => {
     const {scene, map} = await open({theme: 'dark'});
     const paints = vi.spyOn(scene.route, 'applyRouteMaterial');
     scene.look.syncPassengerDetail();
@@ -194,19 +194,8 @@ describe('on every frame', () => {
     expect(paints).not.toHaveBeenCalled();
 
     scene.setTheme('light');
-    await vi.advanceTimersByTimeAsync(180);
-    scene.look.syncPassengerDetail();
-    expect(scene.look.sceneMaterialWeight).toBeCloseTo(0.5);
-    expect(map.triggerRepaint).toHaveBeenCalled();
-    await vi.advanceTimersByTimeAsync(180);
-    scene.look.syncPassengerDetail();
     expect([scene.look.sceneMaterialWeight, scene.look.passengerLampDaylight()]).toEqual([1, 1]);
-  });
-
-  test('a hidden map takes the new theme at once', async () => {
-    const {scene} = await open({theme: 'dark'});
-    scene.setCovered(true);
-    scene.setTheme('light');
-    expect(scene.look.sceneMaterialWeight).toBe(1);
+    expect(paints).toHaveBeenCalledTimes(1);
+    expect(map.triggerRepaint).toHaveBeenCalled();
   });
 });

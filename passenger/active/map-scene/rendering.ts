@@ -158,6 +158,7 @@ export class MapRendering {
   ): Promise<void> | undefined {
     const scene = this.#scene;
     if (scene.destroyed || (mode !== '2d' && mode !== '3d')) return undefined;
+    scene.photos.noteDisplayMode(mode, persist);
     const {map} = scene;
     const changed = mode !== this.displayMode || map !== this.#modeMap;
     this.displayMode = mode;
@@ -235,6 +236,11 @@ export class MapRendering {
     };
     this.#pitchLock = {map, finish};
     map.on('moveend', finish);
+  }
+
+  /** The camera is on its way to the flat view. */
+  get liesDown(): boolean {
+    return this.#pitchLock !== null;
   }
 
   clearDisplayPitchLock(): void {

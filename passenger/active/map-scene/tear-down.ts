@@ -6,10 +6,11 @@ import type {MapScene} from './map-scene.ts';
  * first, while their layers are there; one failing step never stops the others.
  */
 export function tearDown(scene: MapScene): void {
-  const {map, content, layers, car, model, regional} = scene;
+  const {map, photos, content, layers, car, model, regional} = scene;
   scene.loaded = false;
   scene.geography.geographyAvailable = false;
   const steps = [
+    () => photos.leaveMap(),
     () => content.destroyTraffic(),
     () => layers.leaveMap(),
     () => content.leaveMap(),

@@ -14,7 +14,7 @@ import {
 } from './grade-separated-geometry.ts';
 
 type Bridges = Pick<RoadStructureIndex, 'bridges'>;
-type GroundFeature = Feature<LineString | MultiLineString>;
+export type GroundFeature = Feature<LineString | MultiLineString>;
 
 /** A route cut where decks carry it. */
 export interface RoutePartition {

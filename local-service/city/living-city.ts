@@ -11,7 +11,7 @@ import {path, SERVICE_AREA, VILLAGES} from './geography.ts';
 import {canopyOver, type Planted, plantCity} from './greenery.ts';
 import {inset} from './mesh.ts';
 import {giveNames} from './names.ts';
-import {takePhoto} from './orthophoto.ts';
+import {createCamera} from './orthophoto.ts';
 import {findPlaces} from './places.ts';
 import {area, distance, holds, lineLength, positionOf, type Spot, spotAt} from './plane.ts';
 import {createRegister} from './register.ts';
@@ -86,6 +86,7 @@ export function createCity(): City {
     made ??= createTiles({drawings: drawCity(plan, places), blocks: plan.blocks, landmarks, cleared});
     return made;
   };
+  let camera: ReturnType<typeof createCamera> | null = null;
   const tile: City['tile'] = (set, z, x, y) => tiles().tile(set, z, x, y);
 
   const collection = (features: Feature[]): FeatureCollection => ({type: 'FeatureCollection', features});
@@ -136,7 +137,8 @@ export function createCity(): City {
     }
     const [, level, column, row] = /^\/map-tiles\/orthophoto\/(\d+)\/(\d+)\/(\d+)\.jpg$/.exec(address) ?? [];
     if (level) {
-      const body = await takePhoto(tiles(), Number(level), Number(column), Number(row));
+      camera ??= createCamera(tiles(), plantCity(plan));
+      const body = await camera(Number(level), Number(column), Number(row));
       return body && {type: 'image/jpeg', body};
     }
     const make = Object.hasOwn(files, address) ? files[address] : undefined;

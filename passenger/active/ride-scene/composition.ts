@@ -1,11 +1,20 @@
 import {
+  blendCameraFrames,
   type CameraState,
   type FollowContext,
   mobilityZoomPitchLimit,
   passengerFollowCamera,
   rideCameraState,
+  wrappedDifference,
 } from '../camera/camera.ts';
-import {PASSENGER_APPROACH_OVERVIEW, passengerApproachCamera, passengerPickupCamera} from '../camera/camera-pair.ts';
+import {
+  keepApproachCarVisible,
+  PASSENGER_APPROACH_OVERVIEW,
+  PASSENGER_PAIR_BEARING_OFFSET,
+  passengerApproachCamera,
+  passengerApproachOverview,
+  passengerPickupCamera,
+} from '../camera/camera-pair.ts';
 import {
   nextRouteTurnDistance,
   passengerCameraRoute,
@@ -13,10 +22,11 @@ import {
   passengerRouteTurnFraming,
   remainingRouteDistance,
 } from '../camera/camera-route.ts';
-import {groundOffset} from '../camera/ground-fit.ts';
+import {direction, groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute, validPosition} from '../route/geometry.ts';
+import {smoothUnit} from '../smooth-unit.ts';
 import type {CameraFrame, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import {frameLoop} from './frame-loop.ts';
@@ -185,15 +195,24 @@ export class RideComposition {
 
     if (near && ride?.status === 'assigned') {
       const cityOverview = rendering.cityOverview();
-      const approach = passengerApproachCamera({
+      const distance = this.targetDistance(pose);
+      const approach = {
         ...pair,
         route: this.#approachRoute,
         routeCount: this.#approachRouteCount,
-        maxPitch: flat ? 0 : low ? follow.pitch : Number.POSITIVE_INFINITY,
-        pitchLimit: rendering.nativeSpatialEnabled() ? zoom => mobilityZoomPitchLimit(zoom, cityOverview) : null,
+        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(distance),
+        pitchLimit: rendering.nativeSpatialEnabled()
+          ? (zoom: number) => mobilityZoomPitchLimit(zoom, cityOverview)
+          : null,
         minZoom: low ? PASSENGER_APPROACH_OVERVIEW.lowMinZoom : PASSENGER_APPROACH_OVERVIEW.minZoom,
-      });
-      if (approach) return {frame: approach.options, framing: approach.framing, far: approach.far};
+      };
+      const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};
+      const aside = turnsAway(follow.bearing, pose, content.target, distance);
+      const overview = aside > 0 && far < 1 ? passengerApproachOverview(approach) : null;
+      if (!overview) return {frame: options, framing, far};
+      const frame = {...blendCameraFrames(options, overview, aside)};
+      keepApproachCarVisible(frame, pose, width, height);
+      return {frame, framing: 'overview', far: far + (1 - far) * aside};
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
       const frame = passengerPickupCamera(pair);
@@ -258,6 +277,27 @@ export class RideComposition {
       cameraFraming,
     });
   }
+}
+
+/**
+ * How far the view along the road has lost the pickup, 0 to 1. A car that drives around blocks would otherwise have the
+ * camera plunge down to it and rise again at every corner; only the last one is worth that.
+ */
+function turnsAway(bearing: number, car: LatLng, target: LatLng | null, distance: number): number {
+  if (!target || !Number.isFinite(distance)) return 0;
+  const wanted = direction(groundOffset(car, target)) - PASSENGER_PAIR_BEARING_OFFSET;
+  const turn = Math.abs(wrappedDifference(wanted, bearing));
+  return smoothUnit((turn - 55) / 65) * smoothUnit((distance - 90) / 90);
+}
+
+/** From afar the camera looks down into the streets, or houses would hide the car and its way. Degrees. */
+function overHouses(distance: number): number {
+  const [near, far] = [
+    {distance: 60, pitch: 58},
+    {distance: 400, pitch: 28},
+  ];
+  const share = smoothUnit((distance - near.distance) / (far.distance - near.distance));
+  return near.pitch + (far.pitch - near.pitch) * share;
 }
 
 function cameraOf(map: RendererMap): CameraFrame {

@@ -185,10 +185,11 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override passengerVehicleScale(): number {
     const scale = super.passengerVehicleScale();
-    const {map, car, composition} = this;
+    const {map, car} = this;
     if (!map || !car.pose) return scale;
-    const seen = {zoom: map.getZoom(), latitude: car.pose.lat, weight: composition.approachOverviewWeight};
-    return passengerOverviewVehicleScale(scale, seen) * this.found.settleScale();
+    // The car can be made out from any height; close by it has its own size anyway.
+    const readable = passengerOverviewVehicleScale(scale, {zoom: map.getZoom(), latitude: car.pose.lat, weight: 1});
+    return readable * this.found.settleScale();
   }
 
   override ridePresentationNow(): RidePresentationSample {

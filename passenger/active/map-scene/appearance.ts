@@ -67,6 +67,11 @@ export class SceneAppearance {
     return this.sceneMaterialWeight;
   }
 
+  /** Photographs are dark in either theme: only the night's route stands out from them. */
+  get routeThemeWeight(): number {
+    return this.#scene.photos.satelliteActive ? 0 : this.sceneMaterialWeight;
+  }
+
   /** The light theme counts as full day; in the dark one the lamps follow the sun. */
   passengerLampDaylight(): number {
     return Math.max(this.sceneMaterialWeight, this.#daylight.weight / PASSENGER_DAYLIGHT_VISIBILITY_MAX);
@@ -98,11 +103,11 @@ export class SceneAppearance {
   syncPassengerDetail(now = performance.now()): void {
     const {map, loaded, passenger, rendering, route} = this.#scene;
     if (!passenger || !loaded || !map) return;
-    const weight = this.updateSceneAppearance(now);
-    const routeKey = Math.round(weight * 64);
+    this.updateSceneAppearance(now);
+    const routeKey = Math.round(this.routeThemeWeight * 64);
     if (routeKey !== this.#routeKey) {
       this.#routeKey = routeKey;
-      route.applyRouteMaterial({themeOnly: true, themeWeight: weight});
+      route.applyRouteMaterial({themeOnly: true});
     }
     if (rendering.leanDriverMap && !rendering.explicitDriverDetail()) this.#syncLean(map, now);
     else this.#syncCity(map, now);

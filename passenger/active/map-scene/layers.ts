@@ -74,7 +74,7 @@ export class SceneLayers {
       if (!rendering.leanDriverMap) this.#addScreenAtmosphere(map);
       this.routeMotion = addMade(map, () =>
         parts.routeMotion?.({
-          getThemeWeight: this.#getThemeWeight,
+          getThemeWeight: () => look.routeThemeWeight,
           getDeckWeight: () => this.bridgeRoads?.motionWeight() ?? 0,
           highQuality: () => scene.highQuality(),
           isVisible: () => scene.isVisible() && !look.assistanceRouteActive,

@@ -154,7 +154,7 @@ export class JourneyRoute {
     this.#flat ??= new FlatRoute(flatMap);
     const split: RouteSplit = splitRoute(this.road, this.routeProgressPose());
     this.#flat.drawPassenger(split, {
-      theme: look.theme,
+      theme: look.routeThemeWeight === 1 ? 'light' : 'dark',
       mode: this.routePaintMode(),
       hidden: look.assistanceRouteActive,
     });
@@ -163,7 +163,7 @@ export class JourneyRoute {
   /** The paint of the native layers; the ribbon has its own. */
   applyRouteMaterial({
     themeOnly = false,
-    themeWeight = this.#scene.look.sceneMaterialWeight,
+    themeWeight = this.#scene.look.routeThemeWeight,
   }: {
     themeOnly?: boolean;
     themeWeight?: number;

@@ -9,6 +9,7 @@ import {bindPassengerPlaces} from '../places/passenger-place-viewport.ts';
 import {supplyOrientationIcon} from '../style/flat-orientation.ts';
 import {hasCanonicalRegionalGeometry} from '../style/style.ts';
 import type {ActiveRideMapConfig, MapReplacement, PublicConfig, RendererMap} from '../types.ts';
+import {FLAT_ZOOM} from './camera-moves.ts';
 import {compactFlatMapCredits, journeyAttributionControl} from './credit-controls.ts';
 import {announceGpu} from './gpu.ts';
 import {localeText} from './map-marks.ts';
@@ -62,7 +63,7 @@ export async function startMap(
     if (!config.vector_url) throw new Error('Няма настроен векторен доставчик');
     if (!isCurrent()) return scene;
 
-    const created = createRendererMap(scene, config, replacement?.view);
+    const created = createRendererMap(scene, config);
     map = created.map;
     scene.map = map;
     const painted = watchPainted(scene, map, isCurrent);
@@ -97,6 +98,7 @@ function replay(scene: MapScene): void {
   scene.content.replay();
   scene.updateRoute();
   if (scene.content.traffic) scene.setTraffic(scene.content.traffic);
+  scene.photos.replay();
   if (scene.car.pose) scene.renderPose();
 }
 
@@ -209,7 +211,7 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
   map.on('webglcontextlost', () => {
     if (!isCurrent()) return;
     // The renderer has dropped its style and every layer of ours: nothing may be asked of it until it is built anew.
-    scene.loaded = false;
+    scene.life.interrupt();
     scene.options.onStatus('error', 'Графичният режим е прекъснат. Опитай отново.');
   });
   map.on('webglcontextrestored', () => {
@@ -274,8 +276,9 @@ function fallBack(scene: MapScene, failure: unknown): void {
   if (isOvertaken() || !page.L || !page.createMap || !element) return;
 
   const [lat, lng] = camera.center ?? [];
+  const zoom = camera.view ? Math.round(camera.view.zoom + FLAT_ZOOM) : 15;
   try {
-    const flatMap = page.createMap(element, [lat || 42.1354, lng || 24.7453], 15);
+    const flatMap = page.createMap(element, [lat || 42.1354, lng || 24.7453], zoom);
     scene.flatMap = flatMap;
     compactFlatMapCredits(flatMap);
     flatMap.on('moveend', event => scene.emit('moveend', event));

@@ -106,9 +106,11 @@ export class PhotoMode {
     });
   }
 
-  /** Names and streets have a look of their own over photographs. */
+  /** Names and route have a look of their own over photographs. */
   #regrade(): void {
-    this.#scene.look.syncPassengerDetail();
-    this.#scene.map?.triggerRepaint();
+    const {look, map, flatMap, route} = this.#scene;
+    look.syncPassengerDetail();
+    map?.triggerRepaint();
+    if (flatMap) route.updateFlatPassengerRoute();
   }
 }

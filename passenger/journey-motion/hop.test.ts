@@ -45,6 +45,20 @@ test('a hop that is cut by the way back goes on from where the plate is seen', (
   expect([motion.hopping(), leftovers()]).toEqual([false, []]);
 });
 
+test('options that were leaving come back from where they are seen', () => {
+  const {show} = openPage('s-options');
+  show('s-searching');
+  pass(FIRST_FRAME + 70);
+  const place = shift($('.options-sheet'));
+  expect(place).toBeGreaterThan(100);
+  show('s-options');
+  expect(shift($('.options-sheet'))).toBeCloseTo(place, -1);
+  pass(FIRST_FRAME);
+  expect(shift($('.options-sheet'))).toBeLessThanOrEqual(place);
+  pass(600);
+  expect(leftovers()).toEqual([]);
+});
+
 test('what is still fading in when the next hop comes is not left half seen', () => {
   const {show} = openPage('s-options');
   $('#passenger-map-display').hidden = true;

@@ -48,6 +48,14 @@ interface Hop {
   stopWatch: Cancel;
 }
 
+interface Interrupted {
+  hop: Hop;
+  /** Where the plate is seen. */
+  top: number | null;
+  /** px that a sheet which was leaving, and comes back, is off its place; null for a new one. */
+  back: number | null;
+}
+
 /** Changes between booking sheets that travel. One hop runs at a time; a newer one goes on from what is seen. */
 export function createHops(plate: Plate) {
   let hop: Hop | null = null;
@@ -129,7 +137,7 @@ export function createHops(plate: Plate) {
     for (const element of before?.hop.enter ?? []) if (!mine.leave.includes(element)) mine.enter.push(element);
     mine.enter = [...new Set(mine.enter)];
     for (const element of mine.enter) element.style.opacity ||= '0';
-    if (!newRides) newSheet.style.translate = `0 ${height + BELOW}px`;
+    if (!newRides) newSheet.style.translate = `0 ${before?.back ?? height + BELOW}px`;
 
     if (onPlate) plate.show('hop', y0, 'booking');
     document.documentElement.dataset['kvHop'] = kind;
@@ -158,13 +166,17 @@ export function createHops(plate: Plate) {
     if (kind !== 'edge') {
       travel(mine, {plate: y0, entering: y0 - mine.y1, leaving: offset}, kind === 'to-stack' ? leaving : response);
     }
-    if (kind === 'to-stack' || kind === 'edge') run.slide(newSheet, Math.max(0, height - rest) + 8, 0, response);
+    if (kind === 'to-stack' || kind === 'edge') {
+      run.slide(newSheet, Math.min(box.top - rest, Math.max(0, height - rest) + 8), 0, response);
+    }
     if (kind === 'from-stack' || kind === 'edge') {
       run.slide(oldSheet, offset, offset + Math.max(0, height - oldTop) + 8, leaving);
     }
 
     const out = {...timing('handoff', 'exit'), fill: 'forwards'} as const;
-    const wait = Math.max(ms('handoffDelay'), ms('handoff'));
+    // out before in; what is half gone already keeps the new content waiting for half as long
+    const left = Math.max(0, ...mine.leave.map(({style}) => Number(style.opacity || 1)));
+    const wait = left * Math.max(ms('handoffDelay'), ms('handoff'));
     const into = {...timing('effect'), delay: wait, fill: 'backwards'} as const;
     for (const element of mine.leave) run.play(element, [{opacity: element.style.opacity || 1}, {opacity: 0}], out);
     for (const element of mine.enter) run.play(element, [{opacity: element.style.opacity || 0}, {opacity: 1}], into);
@@ -240,15 +252,16 @@ export function createHops(plate: Plate) {
   }
 
   /** Halts the hop under way for the next one, which goes on from the frame that is seen. */
-  function interrupt(next: HTMLElement): {hop: Hop; top: number | null} | null {
+  function interrupt(next: HTMLElement): Interrupted | null {
     const halted = hop;
     if (!halted) return null;
     hop = null;
     halted.stopWatch();
     halted.run.end(true);
-    const top = plate.top();
-    release(halted, halted.from === next);
-    return {hop: halted, top};
+    const returns = halted.from === next;
+    const interrupted = {hop: halted, top: plate.top(), back: returns ? shiftOf(halted.oldSheet) : null};
+    release(halted, returns);
+    return interrupted;
   }
 
   function end(ended: Hop): void {

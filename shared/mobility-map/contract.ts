@@ -327,7 +327,10 @@ export interface RideSceneOptions extends MapSceneOptions {
  * answers (`undefined`) once it is closed.
  */
 export interface MobilitySceneProxy extends MapOperations, RideOperations, MapReadings {
-  /** Fails only when the engine could not be loaded; `undefined` when the map was closed meanwhile. */
+  /**
+   * Of the present map: read it anew after a retry. Fails only when the engine could not be loaded; `undefined` when the
+   * map was closed meanwhile.
+   */
   ready: Promise<MobilitySceneProxy | undefined>;
   /** Whether `setSatellite` does anything; not before the engine is there. */
   hasSatellite(): boolean;

@@ -172,6 +172,18 @@ test('the dot survives a new style and lets go of a map that is removed', () => 
   expect(listeners()).toBe(0);
 });
 
+test('the dot comes back on the map that is built in the place of another', async () => {
+  const [old, next] = [rendererMap(), rendererMap({loaded: false})];
+  const scene = {getMap: () => old.map, ready: Promise.resolve()};
+  const {gps} = layer(scene);
+  gps.set(FIX);
+  old.fire('remove');
+  scene.getMap = () => next.map;
+  scene.ready = Promise.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(next.layers()).toEqual(LAYERS);
+});
+
 test('a lost GPU context neither reaches the caller nor loses the dot', () => {
   const {map, state, layers, fire} = rendererMap({dropped: true});
   const {gps} = layer({getMap: () => map});
@@ -219,7 +231,7 @@ test('the flat map shows circles, and an exact fix only its dot', () => {
       addTo: () => shown.push(`${name} ${radius}`),
     });
   const widget = {layerGroup: () => group, circle: shape('disc'), circleMarker: shape('dot')};
-  const flatMap = {} as FlatMap;
+  const flatMap = {on() {}, off() {}} as unknown as FlatMap;
   const {gps} = layer({getFlatMap: () => flatMap}, {widget});
   gps.set(FIX);
   expect(shown).toEqual(['disc 20', 'dot 7']);

@@ -125,7 +125,7 @@ export function createRiderGpsLayers() {
     let flatMap: FlatMap | null = null;
     let circles: LayerGroup | null = null;
     let expiry: ReturnType<typeof setTimeout> | undefined;
-    let awaited: RiderScene | null = null;
+    let awaited: Promise<unknown> | null = null;
     let idleMap: RendererMap | null = null;
     let closed = false;
     return {set, clear, destroy};
@@ -201,6 +201,7 @@ export function createRiderGpsLayers() {
     function listen(change: 'on' | 'off') {
       map?.[change]('style.load', restyled);
       map?.[change]('remove', removed);
+      flatMap?.[change]('unload', removed);
     }
 
     /** False where the map does not take layers yet. */
@@ -292,11 +293,12 @@ export function createRiderGpsLayers() {
     }
 
     function waitFor(scene: RiderScene | null) {
-      if (!scene?.ready || scene === awaited) return;
-      awaited = scene;
-      scene.ready.then(
+      const ready = scene?.ready;
+      if (!ready || ready === awaited) return;
+      awaited = ready;
+      ready.then(
         () => {
-          if (awaited === scene && fix && getScene() === scene) paint({standing: true});
+          if (awaited === ready && fix && getScene() === scene) paint({standing: true});
         },
         () => {}, // a map that never starts is not drawn on
       );
@@ -326,12 +328,15 @@ export function createRiderGpsLayers() {
       paint();
     }
 
-    /** Holds on to no map that is gone. */
+    /** Holds on to no map that is gone. A scene that builds another one in its place says so right after this. */
     function removed() {
       stopWaitingForIdle();
       listen('off');
       map = null;
+      flatMap = null;
+      circles = null;
       drawn = null;
+      if (fix) queueMicrotask(() => fix && waitFor(getScene() ?? null));
     }
   }
 }

@@ -103,6 +103,7 @@ export function createSceneLoader({
     let configuration = request ? publicConfig(request) : null;
     let state: 'waiting' | 'live' | 'closed' | 'failed' = 'waiting';
     let scene: LoadedScene | null = null;
+    let firstStart: Promise<unknown> | null = null;
     let firstIdle: ReturnType<MobilitySceneProxy['whenFirstIdle']> | null = null;
     const held = heldCalls();
 
@@ -131,6 +132,7 @@ export function createSceneLoader({
         return undefined;
       }
       scene = made;
+      firstStart = made.ready;
       state = 'live';
       held.replay((name, args) => perform(made, name, args), isClosed);
       if (isClosed()) return undefined;
@@ -151,9 +153,17 @@ export function createSceneLoader({
       OPERATIONS.map(name => [name, (...args: unknown[]) => call(name, args)]),
     ) as unknown as Pick<MobilitySceneProxy, Operation>;
 
+    /** The scene's start that `ready` answers for; each rebuilt map is another one. */
+    let answered: {start: Promise<unknown>; ready: Promise<MobilitySceneProxy>} | null = null;
+
     const proxy: MobilitySceneProxy = {
       ...operations,
-      ready,
+      get ready() {
+        const start = state === 'live' ? scene?.ready : null;
+        if (!start || start === firstStart) return ready;
+        if (answered?.start !== start) answered = {start, ready: start.then(() => proxy)};
+        return answered.ready;
+      },
       getMap: () => scene?.getMap() ?? null,
       getFlatMap: () => scene?.getFlatMap() ?? null,
       getCenter: () => scene?.getCenter() ?? {...CITY},

@@ -318,6 +318,82 @@ test('a device without the renderer gets the flat map with all that was asked fo
   ]);
 });
 
+test('a map that is built anew stands on the same ground, and takes the camera calls of the time between', async ({
+  page,
+}) => {
+  await openBench(page);
+  const seen = await page.evaluate(async () => {
+    const {getContext} = HTMLCanvasElement.prototype;
+    const refuse = function (this: HTMLCanvasElement, kind: string, ...rest: unknown[]) {
+      return kind.startsWith('webgl') ? null : getContext.call(this, kind as '2d', ...(rest as []));
+    } as typeof getContext;
+    const scene = bench.open({mode: 'top', center: [42.15, 24.75], zoom: 17});
+    await bench.still(scene);
+    /** Below a pin that stands away from the middle. */
+    const ground = () => {
+      const {lng, lat} = scene.getMap()?.unproject([90, 140]) ??
+        scene.getFlatMap()?.containerPointToLatLng([90, 140]) ?? {lng: 0, lat: 0};
+      return [lng, lat].map(value => Math.round(value * 20_000)); // 5 m
+    };
+    scene.getMap()?.jumpTo({center: [24.7612, 42.1437], zoom: 16});
+    const places = {before: ground(), retried: [0], flat: [0], spatial: [0]};
+    scene.retry();
+    await scene.ready;
+    places.retried = ground();
+    HTMLCanvasElement.prototype.getContext = refuse;
+    scene.retry();
+    await scene.ready;
+    places.flat = ground();
+    HTMLCanvasElement.prototype.getContext = getContext;
+    scene.setDisplayMode('3d');
+    await scene.ready;
+    places.spatial = ground();
+
+    await bench.still(scene);
+    const loss = scene.getMap()?.getCanvas().getContext('webgl2')?.getExtension('WEBGL_lose_context');
+    loss?.loseContext();
+    await new Promise(resolve => setTimeout(resolve, 100));
+    const arrival = scene.setCenter([42.1401, 24.7402], 16, {duration: 0});
+    loss?.restoreContext();
+    await arrival;
+    const {lat, lng} = scene.getCenter();
+    return {places, center: [lat.toFixed(4), lng.toFixed(4)]};
+  });
+  const {before} = seen.places;
+  expect(seen.places).toEqual({before, retried: before, flat: before, spatial: before});
+  expect(seen.center).toEqual(['42.1401', '24.7402']);
+});
+
+test('starts that the device refuses leave nothing behind', async ({page}) => {
+  await openBench(page);
+  await page.evaluate(async () => {
+    const {getContext} = HTMLCanvasElement.prototype;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: unknown[]) {
+      return kind.startsWith('webgl') ? null : getContext.call(this, kind as '2d', ...(rest as []));
+    } as typeof getContext;
+    const refs: WeakRef<object>[] = [];
+    for (let i = 0; i < 6; i++) {
+      const scene = bench.open();
+      await scene.ready;
+      refs.push(new WeakRef(scene));
+      scene.destroy();
+      document.querySelector('.bench-map')?.remove();
+    }
+    Object.assign(globalThis, {refs});
+  });
+  const alive = () =>
+    page.evaluate(() => {
+      const {refs} = globalThis as unknown as {refs: WeakRef<object>[]};
+      return refs.filter(ref => ref.deref()).length;
+    });
+  await expect
+    .poll(async () => {
+      await page.requestGC();
+      return alive();
+    })
+    .toBeLessThanOrEqual(1);
+});
+
 test('newer map data go in place, or wait for the passenger to ask', async ({page}) => {
   const foreign: Record<string, string>[] = [];
   await page.route('https://data.example/**', route => {

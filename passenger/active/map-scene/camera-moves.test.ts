@@ -132,6 +132,15 @@ test('a framing that is asked for again on its way arrives without a jerk', asyn
   expect(map.fitBounds).toHaveBeenCalledTimes(3); // a jump is no way: the map may have moved since
 });
 
+test('a framing that a change of mode has cut short is carried out when it is asked for again', async () => {
+  const {scene, map} = await sceneOnFakeMap();
+  const frame = () => scene.fitBounds(route, {padding: {bottom: 466}});
+  frame();
+  void scene.setDisplayMode('2d', {deferCamera: true, chunked: true});
+  frame();
+  expect(map.fitBounds).toHaveBeenCalledTimes(2);
+});
+
 test('the overview frames the route, or else every known place, and leaves the car', async () => {
   const onFollow = vi.fn();
   const {scene, map} = await sceneOnFakeMap({onFollow});

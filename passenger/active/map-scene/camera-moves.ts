@@ -1,7 +1,9 @@
 import type {EaseToOptions, FlyToOptions} from 'maplibre-gl';
 import {type CameraAction, passengerCameraTransition} from '../camera/camera.ts';
+import {mapViewSnapshot} from '../map-data/map-data-refresh.ts';
 import {validPosition} from '../route/geometry.ts';
 import type {
+  CameraView,
   Easing,
   FitOptions,
   Insets,
@@ -19,6 +21,9 @@ import {easingFunction, mapMotion, reduced} from './motion.ts';
 const SETTLES_WITHIN = 500; // ms after its duration; a move that never reports its end has ended then
 const AFTER_EASE = 50; // ms until the frames that ride with the car take over again
 const OVERVIEW_AIR = 24; // px around what panels leave free
+/** The flat map counts its zoom from smaller tiles: one level more shows the same ground. */
+export const FLAT_ZOOM = 1;
+export const BEARING_3D = -22;
 const ARC_FROM = 2; // zoom levels; a smaller change is an ease
 
 type MoveOptions = Omit<EaseToOptions, 'center' | 'zoom'>;
@@ -58,8 +63,10 @@ export class CameraMoves {
   readonly #scene: MapScene;
   /** The camera stays with the car. */
   follow = false;
-  /** Latitude first; asked for before there was a map. */
+  /** Where the next map opens, latitude first: asked for before there was one, or where the last one stood. */
   center: LatLngPair | null = null;
+  /** How the last map looked at it. */
+  view: Omit<CameraView, 'center'> | null = null;
   cameraPadding: Insets | null = null;
   overviewPadding: Insets | null = null;
   /** Until then (`performance.now()`) a discrete move owns the camera and no follow frame may jump. */
@@ -81,6 +88,25 @@ export class CameraMoves {
 
   constructor(scene: MapScene) {
     this.#scene = scene;
+  }
+
+  /** The present map is about to go; the next one opens where it stands, so that nothing moves under a pin. */
+  keepView(given: CameraView | null | undefined): void {
+    const view = given ?? this.#presentView();
+    if (!view) return;
+    const {center, ...look} = view;
+    this.center = [center[1], center[0]];
+    this.view = look;
+  }
+
+  #presentView(): CameraView | null {
+    const {map, flatMap, mode, rendering} = this.#scene;
+    if (map) return mapViewSnapshot(map);
+    if (!flatMap) return null;
+    const {lng, lat} = flatMap.getCenter();
+    const zoom = flatMap.getZoom() - FLAT_ZOOM;
+    const tilted = mode !== 'top' && rendering.displayMode === '3d';
+    return {center: [lng, lat], zoom, pitch: rendering.displayPitch(), bearing: tilted ? BEARING_3D : 0};
   }
 
   // ── With the car ───────────────────────────────────────────────────────────────────────────────────────────────
@@ -134,7 +160,7 @@ export class CameraMoves {
       {
         padding: this.overviewPadding ?? {top: 100, bottom: 260, left: 48, right: 48},
         pitch: rendering.nativeSpatialEnabled() ? Math.min(36, rendering.displayPitch()) : 0,
-        bearing: displayMode === '2d' ? 0 : -22,
+        bearing: displayMode === '2d' ? 0 : BEARING_3D,
         maxZoom: 16.6,
       },
     );

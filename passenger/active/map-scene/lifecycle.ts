@@ -16,6 +16,8 @@ export class Lifecycle {
   /** Ends with the scene. */
   readonly #listening = new AbortController();
   #starting: AbortController | null = null;
+  /** Lets those go on who have waited for a lost map. */
+  #resume: ((next: MapScene | Promise<MapScene>) => void) | null = null;
   #sizes: ResizeObserver | null = null;
   #size = '';
   #resizeFrame = 0;
@@ -44,13 +46,24 @@ export class Lifecycle {
     return startMap(this.#scene, this.#starting.signal, replacement);
   }
 
+  /** The graphics are gone until the map is built anew; what is asked of it meanwhile waits for that. */
+  interrupt(): void {
+    this.#scene.loaded = false;
+    this.#scene.ready = new Promise(resolve => {
+      this.#resume = resolve;
+    });
+  }
+
   retry(replacement: MapReplacement | null): void {
     const scene = this.#scene;
     if (scene.destroyed) return;
+    scene.camera.keepView(replacement?.view);
     this.#leaveMap();
     scene.resourceBudget.destroy();
     scene.resourceBudget = mapResourceBudget({maxBytes: scene.resourceProfile.coldBytes});
     scene.ready = this.start(replacement);
+    this.#resume?.(scene.ready);
+    this.#resume = null;
   }
 
   destroy(): void {
@@ -62,6 +75,7 @@ export class Lifecycle {
     this.#sizes?.disconnect();
     this.#leaveMap();
     scene.resourceBudget.destroy();
+    this.#resume?.(scene);
   }
 
   /**

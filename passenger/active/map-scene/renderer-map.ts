@@ -1,10 +1,11 @@
-import {Map as Renderer, type StyleSpecification} from 'maplibre-gl';
+import {type MapOptions, Map as Renderer, type StyleSpecification} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
 import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera/camera.ts';
 import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../cost/performance.ts';
 import {addRegionalStartupCoverage, regionalTilePriority} from '../map-data/regional-startup.ts';
 import {navigationStyle} from '../style/style.ts';
-import type {ActiveRideMapConfig, CameraView, LngLat, RendererMap} from '../types.ts';
+import type {ActiveRideMapConfig, LngLat, RendererMap} from '../types.ts';
+import {BEARING_3D} from './camera-moves.ts';
 import {deviceHints} from './device.ts';
 import {empty} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
@@ -12,7 +13,6 @@ import {reduced} from './motion.ts';
 
 const ZOOMS = {least: 10, most: 20, street: 16.4, office: 13.8};
 const FADE_MS = 100;
-const BEARING_3D = -22;
 
 /** Below this zoom a start needs no overview tiles: the region's own are coarse enough. */
 const OVERVIEW_FROM = 13;
@@ -28,13 +28,10 @@ export interface CreatedMap {
 }
 
 /** The renderer's map as the device, the configuration and the scene's choices want it. */
-export function createRendererMap(
-  scene: MapScene,
-  config: ActiveRideMapConfig,
-  view: CameraView | null | undefined,
-): CreatedMap {
+export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig): CreatedMap {
   const {options, passenger, driver, rendering, mode, displayMode, element} = scene;
   if (!element) throw new Error('The map has no container');
+  const {view} = scene.camera;
   const flat = displayMode === '2d';
   const zoom = Math.min(
     ZOOMS.most,
@@ -67,7 +64,7 @@ export function createRendererMap(
 
   let created: RendererMap | null = null;
   let roadDetails: string | null = null;
-  const map: RendererMap = new Renderer({
+  const map: RendererMap = makeRenderer({
     container: element,
     style: sceneStyle(),
     ...(center && {center}),
@@ -89,7 +86,7 @@ export function createRendererMap(
     fadeDuration: reduced() ? 0 : FADE_MS,
     pixelRatio,
     validateStyle: false, // the style's tests do
-    ...(view && {center: view.center, zoom: view.zoom, pitch: view.pitch, bearing: view.bearing}),
+    ...(view && {zoom: view.zoom, pitch: view.pitch, bearing: view.bearing}),
     ...(view?.roll !== undefined && {roll: view.roll}),
   });
   created = map;
@@ -129,5 +126,29 @@ export function createRendererMap(
       }
     }
     return style;
+  }
+}
+
+let unfinished: object | null = null;
+
+class SceneRenderer extends Renderer {
+  override _setupPainter(): void {
+    unfinished = this;
+    super._setupPainter();
+    unfinished = null;
+  }
+}
+
+/**
+ * Where the device refuses a graphics context, the renderer gives up half-way but stays on the list of those who want to
+ * hear of its workers, with everything that it was given. So what it holds is taken from it.
+ */
+function makeRenderer(options: MapOptions): RendererMap {
+  try {
+    return new SceneRenderer(options);
+  } catch (failure) {
+    for (const name of Object.keys(unfinished ?? {})) Reflect.deleteProperty(unfinished ?? {}, name);
+    unfinished = null;
+    throw failure;
   }
 }

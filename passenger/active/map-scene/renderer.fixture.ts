@@ -99,3 +99,5 @@ export class FakeMap {
     this.fire('remove');
   }
 }
+
+export {FakeMap as Map};

@@ -176,7 +176,7 @@ export class MapRendering {
     if (scene.destroyed || scene.map !== map || this.displayMode !== mode) return undefined; // the report changed it
 
     const seen = map !== null && scene.loaded && scene.isVisible();
-    if (changed && map) this.#limitPitch(map, mode, seen);
+    if (changed && map) this.#limitPitch(map, mode, {seen, turns: !deferCamera});
     this.#turnOwed = !deferCamera && (changed || this.#turnOwed);
     const move = () => {
       if (!map || !this.#turnOwed) return;
@@ -220,9 +220,10 @@ export class MapRendering {
   }
 
   /** A limit of 0 would flatten the camera in one jump, so an animated way to 2D gets it at its end. */
-  #limitPitch(map: RendererMap, mode: DisplayMode, seen: boolean): void {
+  #limitPitch(map: RendererMap, mode: DisplayMode, {seen, turns}: {seen: boolean; turns: boolean}): void {
     this.clearDisplayPitchLock();
-    if (seen) this.#scene.camera.halt();
+    if (seen && turns) this.#scene.camera.halt();
+    else if (seen) map.stop(); // its caller sends the camera on, perhaps to the same place
     if (mode === '3d' || !seen || reduced() || map.getPitch() <= 0) {
       map.setMaxPitch(mode === '2d' ? 0 : MOBILITY_MAX_PITCH);
       return;

@@ -160,6 +160,7 @@ export function createPinEditor(
     if (!current()) return null;
     if (!map) return chosen;
     if (applying || moving) return null;
+    if (!map.getMap() && !map.getFlatMap()) return settled; // another map is being built under the pin
     const foot: [number, number] | null = frame && [frame.x, frame.y];
     const {lat, lng} =
       (foot && (map.getMap()?.unproject(foot) ?? map.getFlatMap()?.containerPointToLatLng(foot))) ?? map.getCenter();
@@ -168,12 +169,15 @@ export function createPinEditor(
 
   // The map moves
 
-  function listenForMoves(): void {
+  /** Answers whether another map has taken the place of the one listened to so far. */
+  function listenForMoves(): boolean {
     const renderer = map?.getMap() ?? map?.getFlatMap() ?? null;
-    if (renderer === listened) return;
+    if (renderer === listened) return false;
+    const replaced = listened !== null;
     listened?.off('movestart', moveStarted);
     listened = renderer;
     renderer?.on('movestart', moveStarted);
+    return replaced;
   }
 
   function moveStarted(): void {
@@ -185,7 +189,11 @@ export function createPinEditor(
   function moveEnded(): void {
     if (applying || !current()) return;
     moving = false;
-    listenForMoves(); // the renderer may have been replaced meanwhile
+    if (listenForMoves()) {
+      frame = null;
+      reframe(); // the place stays under the foot, to the pixel
+      return;
+    }
     settled = getPoint() ?? settled;
     check();
   }

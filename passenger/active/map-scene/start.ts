@@ -100,6 +100,7 @@ function replay(scene: MapScene): void {
   if (scene.content.traffic) scene.setTraffic(scene.content.traffic);
   scene.photos.replay();
   if (scene.car.pose) scene.renderPose();
+  if (scene.generation > 1) scene.emit('moveend', {}); // whoever reads the camera has another map to ask
 }
 
 async function publicConfig({scene, signal}: Start): Promise<ActiveRideMapConfig> {

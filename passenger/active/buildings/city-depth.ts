@@ -16,7 +16,7 @@ export function cityDepthAmount(viewDepth: number, focusDepth: number): number {
 }
 
 /** What a layer takes when a frame has no depth view: its air is clear. */
-export const CLEAR_DEPTH_VIEW: readonly [number, number, number, number] = [0, 0, -1, 1e20];
+export const CLEAR_DEPTH_VIEW = new Float32Array([0, 0, -1, 1e20]);
 
 function areFinite(values: ArrayLike<number>, length: number): boolean {
   if (values.length !== length) return false;

@@ -80,7 +80,8 @@ export class GradeSeparatedSurface implements RoadStructureSurface {
         onStats?.({state: 'flat', count: 0});
         this.#showNativeBridges();
       },
-      onRaised: raised => this.#showNativeBridges(!raised),
+      // The renderer is in the middle of its layers when it hears of this.
+      onRaised: raised => queueMicrotask(() => this.#showNativeBridges(!raised)),
       onRouteMaskChange: () => {
         if (!this.#destroyed) onRouteMaskChange?.();
       },
@@ -95,6 +96,7 @@ export class GradeSeparatedSurface implements RoadStructureSurface {
    * otherwise they lie above the ground's coat, which has no bridges.
    */
   #showNativeBridges(shown = true): void {
+    if (this.#destroyed) return;
     const map = this.#map;
     const place = shown
       ? ['building-shadows', 'building-flat'].find(id => map.getLayer(id))

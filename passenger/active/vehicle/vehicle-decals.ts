@@ -101,45 +101,58 @@ export const LAMP_SPILL_REAR = 2.29;
 const USUAL_BUMPER = 2.235;
 
 const SPILL = {columns: 192, rows: 384, width: 6.4, length: 15.6, middle: 2.1};
-const BEAM = {reach: 7, rgb: [218, 226, 230]};
-const TAIL = {reach: 1.65, rgb: [190, 26, 34]};
+/** Bytes of a pixel without its opacity, lowest first: red, green, blue. */
+const WHITE = 218 | (226 << 8) | (230 << 16);
+const RED = 190 | (26 << 8) | (34 << 16);
+
+/** Two lamps that shine on one row of the picture. */
+interface RowLight {
+  rgb: number;
+  strength: number;
+  /** How far each stands from the middle, and how wide its light is, metres. */
+  place: number;
+  spread: number;
+  falloff: number;
+}
 
 const ramp = (value: number, from: number, to: number) => Math.min(1, Math.max(0, (value - from) / (to - from)));
 
-/** The light of dipped beams and tail lamps that begin at `front` and `rear`: sRGB and opacity of each pixel. */
-export function paintLampSpill(front: number, rear: number, pixels = new Uint8Array(SPILL.columns * SPILL.rows * 4)) {
-  for (let row = 0; row < SPILL.rows; row++) {
-    const z = ((row + 0.5) / SPILL.rows - 0.5) * SPILL.length + SPILL.middle;
+function beams(ahead: number): RowLight {
+  const fade = ramp(ahead, 0, 0.1) * (1 - ramp(ahead, 4.6, 7));
+  const [place, spread] = [0.47 + 0.035 * ahead, 0.34 + 0.16 * ahead];
+  return {rgb: WHITE, strength: 0.34 * Math.exp(-ahead / 4) * fade, place, spread, falloff: 2.1};
+}
+
+function tailLamps(behind: number): RowLight {
+  const fade = ramp(behind, 0, 0.06) * (1 - ramp(behind, 0.95, 1.65));
+  return {
+    rgb: RED,
+    strength: 0.3 * Math.exp(-behind / 0.85) * fade,
+    place: 0.48,
+    spread: 0.27 + 0.14 * behind,
+    falloff: 2,
+  };
+}
+
+/** The light of dipped beams and tail lamps that begin at `front` and `rear`: a word of sRGB and opacity for a pixel. */
+export function paintLampSpill(front: number, rear: number, pixels = new Uint32Array(SPILL.columns * SPILL.rows)) {
+  const {columns, rows, width, length, middle} = SPILL;
+  pixels.fill(WHITE);
+  for (let row = 0; row < rows; row++) {
+    const z = ((row + 0.5) / rows - 0.5) * length + middle;
     const ahead = z - front;
     const behind = -z - rear;
-    const beams = ahead > 0 && ahead < BEAM.reach;
-    const tail = !beams && behind > 0 && behind < TAIL.reach;
-
-    // Of each lamp in this row: its strength, its place to either side, and its spread.
-    const [strength, place, spread, narrow] = beams
-      ? [
-          Math.exp(-ahead / 4) * 0.34 * ramp(ahead, 0, 0.1) * (1 - ramp(ahead, 4.6, BEAM.reach)),
-          0.47 + 0.035 * ahead,
-          0.34 + 0.16 * ahead,
-          2.1,
-        ]
-      : [
-          Math.exp(-behind / 0.85) * 0.3 * ramp(behind, 0, 0.06) * (1 - ramp(behind, 0.95, TAIL.reach)),
-          0.48,
-          0.27 + 0.14 * behind,
-          2,
-        ];
-    const lit = beams || tail;
-    const [r = 0, g = 0, b = 0] = tail ? TAIL.rgb : BEAM.rgb;
-    for (let column = 0; column < SPILL.columns; column++) {
-      const x = ((column + 0.5) / SPILL.columns - 0.5) * SPILL.width;
-      const lamp = (side: number) => Math.exp(-narrow * ((x - side * place) / spread) ** 2);
-      const light = lit ? strength * (lamp(-1) + lamp(1)) : 0;
-      const pixel = (row * SPILL.columns + column) * 4;
-      pixels[pixel] = r;
-      pixels[pixel + 1] = g;
-      pixels[pixel + 2] = b;
-      pixels[pixel + 3] = Math.round(Math.min(0.34, light) * 255);
+    const light = ahead > 0 && ahead < 7 ? beams(ahead) : behind > 0 && behind < 1.65 ? tailLamps(behind) : null;
+    if (!light) continue;
+    const {rgb, strength, place, spread, falloff} = light;
+    for (let column = 0; column < columns / 2; column++) {
+      const x = ((column + 0.5) / columns - 0.5) * width;
+      const near = Math.exp(-falloff * ((x + place) / spread) ** 2);
+      const far = Math.exp(-falloff * ((x - place) / spread) ** 2);
+      const opacity = Math.round(255 * Math.min(0.34, strength * (near + far)));
+      const pixel = rgb | (opacity << 24);
+      pixels[row * columns + column] = pixel;
+      pixels[(row + 1) * columns - 1 - column] = pixel;
     }
   }
   return pixels;
@@ -147,7 +160,7 @@ export function paintLampSpill(front: number, rear: number, pixels = new Uint8Ar
 
 export function lampGroundLight() {
   const pixels = paintLampSpill(LAMP_SPILL_FRONT, LAMP_SPILL_REAR);
-  const texture = new DataTexture(pixels, SPILL.columns, SPILL.rows);
+  const texture = new DataTexture(new Uint8Array(pixels.buffer), SPILL.columns, SPILL.rows);
   texture.colorSpace = SRGBColorSpace;
   texture.minFilter = LinearFilter;
   texture.magFilter = LinearFilter;

@@ -1,204 +1,137 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {page} from '../../shared/page-scope.ts';
-import type {RideRecord} from '../../shared/records.ts';
-import {boot, bootAfterReconnection} from './boot.ts';
-import {loadRecents} from './home/home-places.ts';
+import {page as scope} from '../../shared/page-scope.ts';
+import {bindWakeUps, boot} from './boot.ts';
 import {requestInitialPickup} from './home/pickup.ts';
+import {openRide, ride, tellRides, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
-import {bindPassengerSession, shell} from './state.ts';
+import {SESSION_CHANGES, text} from './shell.fixture.ts';
+import {shell} from './state.ts';
 
-vi.mock('./home/home.ts', {spy: true});
-vi.mock('./home/home-places.ts', {spy: true});
 vi.mock('./home/pickup.ts', {spy: true});
-vi.mock('./ride/ride-status.ts', {spy: true});
-vi.mock('./map-host.ts', {spy: true});
-vi.mock('./booking/shown-quote.ts');
-vi.mock('./booking/order-button.ts');
 
-const ride = (change: Partial<RideRecord> = {}) =>
-  ({id: '7', status: 'assigned', scheduled_pending: false, dropoff: {}, times: {}, ...change}) as RideRecord;
-
-/** A server whose answer about the live ride comes when the test lets it. */
-function heldServer() {
-  const waiting: {answer(ride: RideRecord | null): void; refuse(failure: Error): void}[] = [];
-  const session = {accessToken: 'a', refreshToken: 'r', sessionIdentity: 'one', user: {id: 'maria', role: 'passenger'}};
-  const get = (path: string, {signal}: {signal?: AbortSignal} = {}) =>
-    path === '/api/rides/active'
-      ? new Promise((answer, refuse) => {
-          waiting.push({answer, refuse});
-          signal?.addEventListener('abort', () => refuse(signal.reason));
-        })
-      : Promise.resolve([]);
-  shell.api = Object.assign(session, {get}) as unknown as typeof shell.api;
-  bindPassengerSession();
-  return {session, waiting};
-}
-
-const sockets: {close: () => void; subscribeRide: () => void}[] = [];
-const booking = () => document.querySelector<HTMLButtonElement>('#btn-where')?.disabled === false;
+let page: ReturnType<typeof openRide>;
+let sockets: {connect: () => void; close: () => void; subscribeRide: () => void; open: (connected: boolean) => void}[];
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.clearAllMocks();
-  document.body.innerHTML = `
-    <section class="screen" id="s-login"></section>
-    <section class="screen" id="s-home">
-      <div id="sched-banner-holder"></div><p id="home-greeting"></p><button id="btn-where"></button>
-    </section>`;
-  Object.assign(page, {
-    show(id: string) {
-      for (const screen of document.querySelectorAll('.screen')) screen.classList.toggle('visible', screen.id === id);
-    },
-    createWs() {
-      const socket = {connect: vi.fn(), close: vi.fn(), subscribeRide: vi.fn()};
-      sockets.push(socket);
-      return socket;
-    },
-  });
-  vi.mocked(loadRecents).mockResolvedValue();
-  vi.mocked(renderRide).mockImplementation(() => {});
   vi.mocked(requestInitialPickup).mockImplementation(() => {});
-  Object.assign(shell, {currentRide: null, sessionInvalidated: false, ws: null, historyCache: []});
-  shell.scheduledRides.clear();
-  sockets.length = 0;
+  sockets = [];
+  page = openRide();
+  scope.createWs = (_api, _hear, open = () => {}) => {
+    const socket = {connect: vi.fn(), close: vi.fn(), subscribeRide: vi.fn(), open};
+    sockets.push(socket);
+    return Object.assign(socket, {send: () => true, unsubscribeRide: vi.fn(), connected: true});
+  };
+});
+afterEach(() => {
+  vi.useRealTimers();
+  delete scope.createWs;
 });
 
-afterEach(() => vi.useRealTimers());
+const booking = () => document.querySelector<HTMLButtonElement>('#btn-where')?.disabled === false;
+const active = () => page.request('/api/rides/active');
+const told = (...rides: Parameters<typeof tellRides>[1]) => tellRides(page, rides);
+const PLANNED = ride({id: 'tomorrow', scheduled_for: '2099-06-01T04:30:00Z', scheduled_pending: true});
 
 test('without a ride, booking opens and the pickup is looked for', async () => {
-  const {waiting} = heldServer();
   const started = boot();
   expect(booking()).toBe(false);
-
-  waiting[0]?.answer(null);
+  await active().answer(null);
+  expect([booking(), shell.passengerBootReady]).toEqual([true, false]); // the history is still on its way
+  await told(PLANNED);
   await started;
-
-  expect(booking()).toBe(true);
-  expect(requestInitialPickup).toHaveBeenCalledOnce();
-  expect(shell.passengerBootReady).toBe(true);
+  expect(requestInitialPickup).toHaveBeenCalled();
+  expect([shell.passengerBootReady, visible(), text('sched-banner-holder')]).toEqual([
+    true,
+    's-home',
+    expect.stringContaining('Мол Пловдив'),
+  ]);
 });
 
-test('a live ride is followed and shown once', async () => {
-  const {waiting} = heldServer();
+test('a live ride is followed and shown, and read again once its events can arrive', async () => {
   const started = boot();
-  waiting[0]?.answer(ride());
+  await told(ride({version: 1}));
   await started;
-
-  expect(renderRide).toHaveBeenCalledExactlyOnceWith(ride());
-  expect(sockets[0]?.subscribeRide).toHaveBeenCalledWith('7');
+  expect(visible()).toBe('s-searching');
+  expect(sockets[0]?.subscribeRide).toHaveBeenCalledExactlyOnceWith('r1');
   expect(requestInitialPickup).not.toHaveBeenCalled();
+
+  await vi.advanceTimersByTimeAsync(1000); // a driver has accepted before the subscription
+  await told(ride({version: 2, status: 'assigned'}));
+  expect(visible()).toBe('s-active');
 });
 
-type Session = ReturnType<typeof heldServer>['session'];
-
-test.each<[string, (session: Session) => object]>([
-  ['another passenger', session => Object.assign(session, {user: {id: 'kalin'}})],
-  ['a new session of the same passenger', session => Object.assign(session, {sessionIdentity: 'two'})],
-  ['a session that another tab ended', () => Object.assign(shell, {sessionInvalidated: true})],
-])('an answer that comes back to %s shows nothing, whether it succeeded or failed', async (_, change) => {
+test.each(SESSION_CHANGES)('after %s neither an answer nor a failure shows anything', async (_, change) => {
   for (const outcome of ['answer', 'refuse'] as const) {
-    const held = heldServer();
-    shell.sessionInvalidated = false;
+    page = openRide();
     const started = boot();
-    change(held.session);
-    if (outcome === 'answer') held.waiting[0]?.answer(ride());
-    else held.waiting[0]?.refuse(new Error('Няма връзка.'));
+    change(page.session);
+    await (outcome === 'answer' ? active().answer(ride()) : active().refuse());
     await started;
-
-    expect(renderRide).not.toHaveBeenCalled();
-    expect(document.querySelector('#boot-retry')).toBeNull();
-    expect(shell.passengerBootReady).toBe(false);
+    expect([shell.currentRide, text('boot-retry'), shell.passengerBootReady]).toEqual([null, null, false]);
   }
 });
 
 test('a second start overtakes the first, with its socket and its late answer', async () => {
-  const {waiting} = heldServer();
   const first = boot();
-  const second = boot();
+  const late = active();
+  void boot();
   expect(sockets[0]?.close).toHaveBeenCalled();
-
-  waiting[0]?.answer(ride({id: 'old'}));
+  await late.answer(ride({id: 'old'}));
   await first;
-  expect(renderRide).not.toHaveBeenCalled();
-  expect(document.querySelector('#boot-retry')).toBeNull();
-
-  waiting[1]?.answer(ride({id: 'new'}));
-  await second;
-  expect(renderRide).toHaveBeenCalledExactlyOnceWith(ride({id: 'new'}));
+  expect([shell.currentRide, text('boot-retry')]).toEqual([null, null]);
+  await active().answer(ride({id: 'new'}));
+  expect(shell.currentRide?.id).toBe('new');
 });
 
 test('a ride event that arrives during the check is newer than its answer', async () => {
-  const {waiting} = heldServer();
   const started = boot();
   shell.rideRevision++;
-  shell.currentRide = ride({status: 'waiting'});
-  waiting[0]?.answer(ride({status: 'assigned'}));
+  renderRide(ride({status: 'waiting', version: 3}));
+  await told(ride({status: 'assigned', version: 2}));
   await started;
-
-  expect(renderRide).not.toHaveBeenCalled();
-  expect(shell.currentRide.status).toBe('waiting');
-  expect(shell.passengerBootReady).toBe(true);
+  expect([shell.currentRide?.status, shell.passengerBootReady]).toEqual(['waiting', true]);
 });
 
-test('a check that fails after a ride event opens booking behind that ride, or else offers to check again', async () => {
-  const {waiting} = heldServer();
-  const withRide = boot();
-  shell.rideRevision++;
-  shell.currentRide = ride();
-  waiting[0]?.refuse(new Error('Няма връзка.'));
-  await withRide;
-  expect([booking(), shell.passengerBootReady]).toEqual([true, true]);
-
-  shell.currentRide = null;
-  const withPlannedRide = boot();
-  shell.rideRevision++;
-  waiting[1]?.refuse(new Error('Няма връзка.'));
-  await withPlannedRide;
-  expect(document.querySelector('#boot-retry')).not.toBeNull();
-});
-
-test('a check that takes too long says so, and a restored connection tries again only from that notice', async () => {
-  const {waiting} = heldServer();
+test('a check that takes too long says so, and starts again by itself when the service is back', async () => {
+  bindWakeUps();
   const started = boot();
   await vi.advanceTimersByTimeAsync(8000);
   await started;
-
-  expect(document.querySelector('[role=alert]')?.textContent).toContain('Проверката на поръчката отнема повече време.');
+  expect(text('sched-banner-holder')).toContain('Проверката на поръчката отнема повече време.');
   expect(booking()).toBe(false);
 
-  page.show?.('s-login');
-  bootAfterReconnection();
-  expect(waiting).toHaveLength(1);
-  page.show?.('s-home');
-  bootAfterReconnection();
-  expect(waiting).toHaveLength(2);
-  expect(document.querySelector('#boot-retry')).toBeNull();
+  const {length} = page.requests;
+  page.show('s-menu');
+  sockets[0]?.open(true);
+  expect(page.requests).toHaveLength(length);
+  page.show('s-home');
+  sockets[0]?.open(true);
+  await told();
+  expect([booking(), text('boot-retry')]).toEqual([true, null]);
 });
 
-test('a ride history that never comes keeps nobody from ordering, and its planned rides still join', async () => {
-  const planned = ride({id: 'tomorrow', status: 'searching', scheduled_pending: true});
-  let loaded = () => {};
-  vi.mocked(loadRecents).mockImplementation(
-    () =>
-      new Promise<void>(resolve => {
-        loaded = () => {
-          shell.historyCache = [planned];
-          resolve();
-        };
-      }),
-  );
-  const {waiting} = heldServer();
+test('a ride history that never comes keeps nobody from ordering, and a failed one is asked for again', async () => {
   const started = boot();
-  waiting[0]?.answer(null);
-  await vi.advanceTimersByTimeAsync(7900);
-  expect(shell.passengerBootReady).toBe(false);
-  await vi.advanceTimersByTimeAsync(100);
+  await active().answer(null);
+  await vi.advanceTimersByTimeAsync(8000);
   await started;
   expect(shell.passengerBootReady).toBe(true);
-
-  loaded();
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(4000); // the request itself has ended too
+  expect(text('recent-list')).toContain('не се заредиха');
+  await vi.advanceTimersByTimeAsync(2000);
+  await told(PLANNED);
   expect([...shell.scheduledRides.keys()]).toEqual(['tomorrow']);
   expect(sockets[0]?.subscribeRide).toHaveBeenCalledWith('tomorrow');
+});
+
+test('a ride in a status of a newer server is told of on home, and everything else goes on', async () => {
+  const started = boot();
+  await active().answer(ride({status: 'teleporting' as 'searching'}));
+  await told();
+  await started;
+  expect([visible(), booking()]).toEqual(['s-home', true]);
+  expect(text('sched-banner-holder')).toContain('Обнови приложението');
 });

@@ -1,18 +1,20 @@
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {rideFrom} from './answers.ts';
+import {request} from './ask.ts';
 import {refreshPassengerOrderButton} from './booking/order-button.ts';
 import {renderSchedBanner} from './booking/planned.ts';
 import {invalidatePassengerQuote} from './booking/shown-quote.ts';
+import {announceReconnection, whenReconnected} from './connection.ts';
 import {onWsMessage} from './events.ts';
 import {goHome} from './home/home.ts';
-import {loadRecents} from './home/home-places.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
-import {refreshCurrentRide} from './ride/reread.ts';
-import {isLive, pendingSchedule} from './ride/ride-record.ts';
+import {isFinished, isLive, pendingSchedule} from './ride/ride-record.ts';
 import {renderRide} from './ride/ride-status.ts';
+import {checkRides, loadRecents} from './ride/server-rides.ts';
 import {passengerSession, shell} from './state.ts';
 
 /** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */
@@ -28,10 +30,10 @@ const HISTORY_LIMIT = 8000; // ms
  * run overtakes the one before it.
  */
 export async function boot(): Promise<void> {
-  const {api} = shell;
   void page.OstrelPassengerLocale?.sync?.();
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
+  shell.strangeRide = null;
   invalidatePassengerQuote();
 
   const generation = ++shell.bootGeneration;
@@ -52,16 +54,12 @@ export async function boot(): Promise<void> {
   shell.passengerBootRequest?.abort();
   const request = new AbortController();
   shell.passengerBootRequest = request;
-  const deadline = setTimeout(
-    () => request.abort(new Error('Проверката на поръчката отнема повече време.')),
-    ACTIVE_RIDE_LIMIT,
-  );
   connect(current);
 
   let ride: RideRecord | null;
   try {
-    ride = await api.get<RideRecord>('/api/rides/active', {signal: request.signal});
-    if (ride && shell.endedRides.has(ride.id)) ride = null; // it ended while the answer was on its way
+    ride = await readActiveRide(request.signal);
+    if (ride && (isFinished(ride) || shell.endedRides.has(ride.id))) ride = null; // it ended on the way here
   } catch (failure) {
     home?.release();
     if (!current()) return;
@@ -72,7 +70,6 @@ export async function boot(): Promise<void> {
     ride = null; // a live event has told of it meanwhile
   } finally {
     clearTimeout(preview);
-    clearTimeout(deadline);
     if (shell.passengerBootRequest === request) shell.passengerBootRequest = null;
   }
   if (!current()) {
@@ -82,10 +79,14 @@ export async function boot(): Promise<void> {
 
   let presented = false;
   if (undisturbed()) {
+    if (ride && !isLive(ride)) {
+      renderRide(ride); // in a status of a newer server: home tells of it, and booking opens
+      ride = null;
+    }
     if (ride && !pendingSchedule(ride)) {
       presented = true;
       home?.untilScreenChanges();
-      present(ride);
+      renderRide(ride);
     } else if (!ride && !shell.currentRide && isVisible('s-home')) {
       element('home-greeting').textContent = '';
       renderSchedBanner();
@@ -97,27 +98,17 @@ export async function boot(): Promise<void> {
 
   if (!presented) home?.release();
 
-  const history = loadRecents().catch(() => undefined);
-  const onTime = await within(HISTORY_LIMIT, history);
+  await within(HISTORY_LIMIT, loadRecents());
   if (!current()) return;
 
   shell.passengerBootReady = true;
   refreshPassengerOrderButton();
   lockBooking(false);
-  followPlannedRides();
-  if (!onTime) {
-    void history.then(() => {
-      if (!current()) return;
-      followPlannedRides();
-      renderSchedBanner();
-    });
-  }
-
   if (!undisturbed() || presented) {
     renderSchedBanner();
   } else if (ride) {
     if (pendingSchedule(shell.currentRide)) shell.currentRide = null;
-    present(ride);
+    renderRide(ride);
   } else {
     shell.currentRide = null;
     page.OstrelRideUpdates?.syncNative();
@@ -126,9 +117,10 @@ export async function boot(): Promise<void> {
   }
 }
 
-function present(ride: RideRecord): void {
-  shell.ws?.subscribeRide(ride.id);
-  renderRide(ride);
+/** An answer that cannot be read names no ride; the list that is read next then does. */
+async function readActiveRide(signal: AbortSignal): Promise<RideRecord | null> {
+  const late = 'Проверката на поръчката отнема повече време.';
+  return rideFrom(await request('GET', '/api/rides/active', {signal, limit: ACTIVE_RIDE_LIMIT, late}));
 }
 
 /** The city shows itself when the answer takes a moment; booking stays locked meanwhile. */
@@ -160,12 +152,16 @@ function holdHomeBack() {
 }
 
 function connect(current: () => boolean): void {
+  let opened = false;
   const ws =
     page.createWs?.(shell.api, onWsMessage, connected => {
       if (!current()) return;
-      shell.rideRefreshGeneration++;
       page.activeRideConnection?.(connected);
-      if (connected && isLive(shell.currentRide)) void refreshCurrentRide();
+      if (!connected) return;
+      // The first connection has missed nothing but what was known before it.
+      if (opened || shell.currentRide || shell.scheduledRides.size > 0) void checkRides();
+      opened = true;
+      announceReconnection();
     }) ?? null;
   shell.ws = ws;
   ws?.connect();
@@ -199,28 +195,29 @@ function lockBooking(locked: boolean): void {
   else where.removeAttribute('aria-disabled');
 }
 
-/** Planned rides are followed one by one until the service makes one of them active. */
-function followPlannedRides(): void {
-  for (const ride of shell.historyCache) {
-    if (!pendingSchedule(ride) || shell.scheduledRides.has(ride.id) || shell.endedRides.has(ride.id)) continue;
-    shell.scheduledRides.set(ride.id, ride);
-    shell.ws?.subscribeRide(ride.id);
-  }
+/** Waits for the work, and no longer than that. */
+async function within(limit: number, work: Promise<unknown>): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise(resolve => {
+    timer = setTimeout(resolve, limit);
+  });
+  await Promise.race([work, late]);
+  clearTimeout(timer);
 }
 
-/** Whether the work ended within the time. */
-async function within(limit: number, work: Promise<unknown>): Promise<boolean> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<boolean>(resolve => {
-    timer = setTimeout(() => resolve(false), limit);
+/** A tap on a notification of a ride brings the passenger back to this page, which may have slept for long. */
+export function bindWakeUps(): void {
+  whenReconnected(bootAfterReconnection);
+  if (!('serviceWorker' in navigator)) return;
+  navigator.serviceWorker.addEventListener('message', ({data}) => {
+    if (data?.type !== 'OSTREL_PASSENGER_RECONCILE' || !shell.api.accessToken) return;
+    if (shell.passengerBootReady) void checkRides();
+    else void boot();
   });
-  const onTime = await Promise.race([work.then(() => true), late]);
-  clearTimeout(timer);
-  return onTime;
 }
 
 /** Starts again what a lost connection had stopped, while the passenger still looks at the notice. */
-export function bootAfterReconnection(): void {
+function bootAfterReconnection(): void {
   const waiting = isVisible('s-home') && $('#boot-retry') !== null;
   if (shell.api.accessToken && !shell.passengerBootReady && !shell.passengerBootRequest && waiting) void boot();
 }

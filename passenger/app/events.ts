@@ -1,20 +1,21 @@
 import type {SocketMessage} from '../../shared/lib/live-socket.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideNotification, RideRecord, RideStatus} from '../../shared/records.ts';
+import {notificationFrom, rideFrom} from './answers.ts';
 import {plannedRideEnded} from './booking/planned.ts';
-import {boot} from './boot.ts';
 import {isVisible, toast} from './library.ts';
 import {onChatMessage} from './ride/chat.ts';
 import {renderRatingSummary} from './ride/finish.ts';
-import {refreshCurrentRide} from './ride/reread.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
 import {isFinished, isLive} from './ride/ride-record.ts';
 import {onDriverPosition, renderRide} from './ride/ride-status.ts';
+import {checkRides, isOutdated, listen, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';
 
 /** Routes every message of the live-event socket. */
 export function onWsMessage(message: SocketMessage): void {
   if (shell.sessionInvalidated) return;
+  listen();
   if (message.type === 'navigation_update' && message.ride_id === shell.currentRide?.id) {
     const scene = page.activeScene;
     if (scene?.navigationChanged) scene.navigationChanged();
@@ -25,7 +26,7 @@ export function onWsMessage(message: SocketMessage): void {
 
   switch (message.type) {
     case 'ride_update':
-      rideUpdated(message.ride);
+      rideUpdated(rideFrom(message.ride));
       break;
     case 'driver_position':
       onDriverPosition(message);
@@ -40,26 +41,37 @@ export function onWsMessage(message: SocketMessage): void {
     case 'chat_message':
       onChatMessage(message.message);
       break;
-    case 'notification':
-      if (message.notification.type.startsWith('payment_')) shell.receiptRefresh?.();
-      presentPassengerNotification(message.notification);
+    case 'notification': {
+      const notification = notificationFrom(message.notification);
+      if (notification?.type.startsWith('payment_')) shell.receiptRefresh?.();
+      if (notification) presentPassengerNotification(notification);
       break;
+    }
   }
 }
 
-function rideUpdated(ride: RideRecord): void {
+function rideUpdated(ride: RideRecord | null): void {
+  if (!ride) {
+    void checkRides(); // something has changed, whatever it was
+    return;
+  }
   const {currentRide, scheduledRides, endedRides} = shell;
-  const planned = scheduledRides.has(ride.id);
-  const announced = !currentRide && isLive(ride) && !endedRides.has(ride.id);
+  const planned = scheduledRides.get(ride.id);
+  const known = ride.id === currentRide?.id ? currentRide : planned;
+  const unknown = !known && isLive(ride) && !endedRides.has(ride.id);
 
-  if (ride.id === currentRide?.id || planned || announced) {
+  if (known || (unknown && !currentRide)) {
+    const outdated = isOutdated(ride, known);
     shell.rideRevision++; // first of all: whatever is being fetched is older
     if (planned && isFinished(ride)) plannedRideEnded(ride.id);
     else renderRide(ride);
+    if (outdated) void checkRides();
   } else if (ride.id === shell.ratingRide?.id && ride.status === 'completed') {
     shell.ratingRide = ride;
     renderRatingSummary(ride);
     shell.receiptRefresh?.();
+  } else if (unknown) {
+    void checkRides(); // the ride on the screen is not the one that runs
   }
 }
 
@@ -76,28 +88,21 @@ export function presentPassengerNotification({type, title, body, payload}: RideN
 
   const phase = PHASES[type];
   const id = payload?.ride_id;
-  if (!phase || !id || id !== shell.currentRide?.id || document.hidden) {
-    announce();
-    return;
-  }
+  const current = id !== undefined && id === shell.currentRide?.id;
+  const delayed = phase !== undefined && current && !document.hidden;
+  if (!delayed) announce();
+  if (!id || shell.endedRides.has(id)) return;
+
   const session = passengerSession();
   setTimeout(() => {
+    if (!session()) return;
     const ride = shell.currentRide;
-    if (ride?.id !== id || !session()) return;
-    const shown = isVisible('s-active') && !document.hidden;
-    if (!shown || !accountsFor(ride, phase)) announce();
+    const told = ride?.id === id && (!phase || accountsFor(ride, phase));
+    if (!told) void checkRides(); // the ride's own event was lost, or this page has never heard of the ride
+    const shown = told && isVisible('s-active') && !document.hidden;
+    if (delayed && ride?.id === id && !shown) announce();
   }, SAME_NEWS);
 }
 
 const accountsFor = ({status}: RideRecord, phase: RideStatus) =>
   status === phase || status === 'in_progress' || (phase === 'assigned' && status === 'waiting');
-
-/** A tap on a notification of the ride brings the passenger back to this page, which may have slept for long. */
-export function bindLiveEvents(): void {
-  if (!('serviceWorker' in navigator)) return;
-  navigator.serviceWorker.addEventListener('message', ({data}) => {
-    if (data?.type !== 'OSTREL_PASSENGER_RECONCILE' || !shell.api.accessToken) return;
-    if (shell.currentRide) void refreshCurrentRide();
-    else void boot();
-  });
-}

@@ -1,4 +1,5 @@
 import {$} from '../../shared/lib/page.ts';
+import {whenReconnected} from './connection.ts';
 import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
 import {visibleScreen} from './library.ts';
@@ -57,7 +58,7 @@ export function bindMapControls(): void {
   $('#passenger-map-toggle')?.addEventListener('click', () => {
     shell.passengerMap?.setDisplayMode(otherMode(), {chunked: true});
   });
-  window.addEventListener('ostrel-connection-restored', () => {
+  whenReconnected(() => {
     if (isLifeless(shell.passengerMap)) retryMap();
   });
 }

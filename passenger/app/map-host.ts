@@ -2,6 +2,7 @@ import type {FeatureCollection} from 'geojson';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
+import {ask} from './ask.ts';
 import {element, isVisible} from './library.ts';
 import {motion} from './neighbours.ts';
 import {shell} from './state.ts';
@@ -85,9 +86,11 @@ function createBookingMap(bootPreview: boolean): MobilitySceneProxy | null {
 /** Optional: a map without its zones is still a map. */
 async function showServiceAreas(map: MobilitySceneProxy): Promise<void> {
   if (map !== shell.passengerMap) return;
-  const areas = await shell.api.get<FeatureCollection>('/api/service-areas').catch(() => null);
+  const areas = await ask('GET', '/api/service-areas', {read: areasFrom}).catch(() => null);
   if (areas && map === shell.passengerMap) map.setZones(areas);
 }
+
+const areasFrom = (answer: unknown) => (Array.isArray(Object(answer).features) ? (answer as FeatureCollection) : null);
 
 /** The city rises out of the dark once, when its first picture is whole. */
 function armFirstLight(map: MobilitySceneProxy): void {

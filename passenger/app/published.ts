@@ -17,9 +17,9 @@ import {
 import {goHome} from './home/home.ts';
 import {paintSatelliteButton} from './map-host.ts';
 import {openChat} from './ride/chat.ts';
-import {refreshCurrentRide} from './ride/reread.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {finishActiveRide, renderRide} from './ride/ride-status.ts';
+import {refreshCurrentRide} from './ride/server-rides.ts';
 import {type IdentityController, passengerSessionCurrent, shell} from './state.ts';
 
 /** What the page's other scripts find of the passenger shell. Values that change during the page's life are live. */

@@ -1,8 +1,8 @@
 import {page} from '../../shared/page-scope.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
-import {refreshCurrentRide} from './ride/reread.ts';
 import {isLive} from './ride/ride-record.ts';
+import {checkRides} from './ride/server-rides.ts';
 import {forgetGoogle} from './session-guard.ts';
 import {passengerSessionCurrent, shell} from './state.ts';
 
@@ -49,6 +49,6 @@ export function bindSession(): void {
     paintPassengerGps();
     resumeHomePickup();
     page.OstrelRideUpdates?.syncNative();
-    if (passengerSessionCurrent()) void refreshCurrentRide();
+    if (passengerSessionCurrent()) void checkRides();
   });
 }

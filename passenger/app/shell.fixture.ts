@@ -8,7 +8,7 @@ import {openWays} from './ways.ts';
 
 const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
 
-interface HeldRequest {
+export interface HeldRequest {
   method: string;
   path: string;
   body: unknown;
@@ -46,18 +46,21 @@ export function openShell(screen = 's-home') {
     });
   }
   shell.api = Object.assign(session, {
+    request: (method: string, path: string, body: unknown, _: boolean, {signal}: {signal?: AbortSignal} = {}) =>
+      held(method, path, body, signal),
     get: (path: string, {signal}: {signal?: AbortSignal} = {}) => held('GET', path, undefined, signal),
     post: (path: string, body: unknown, {signal}: {signal?: AbortSignal} = {}) => held('POST', path, body, signal),
-    patch: (path: string, body: unknown) => held('PATCH', path, body),
   }) as unknown as typeof shell.api;
   bindPassengerSession();
+  shell.bootGeneration++;
 
   Object.assign(shell, {
     sessionInvalidated: false,
     passengerBootReady: true,
     currentRide: null,
+    strangeRide: null,
     historyCache: [],
-    ws: {subscribeRide: vi.fn(), unsubscribeRide: vi.fn()},
+    ws: {subscribeRide: vi.fn(), unsubscribeRide: vi.fn(), close: vi.fn()},
     passengerMap: null,
     passengerMapIsBootPreview: false,
     passengerMapDisplayMode: '2d',
@@ -74,6 +77,7 @@ export function openShell(screen = 's-home') {
     purpose: TRIP,
     savedPlaces: [],
     passengerOrderPending: false,
+    lostOrder: null,
     pickupLocationOperation: null,
     initialPickupRequested: false,
     lastAutomaticPickup: null,

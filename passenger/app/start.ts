@@ -8,11 +8,10 @@ import {bindRoadAccess} from './booking/road-access.ts';
 import {bindSearch} from './booking/search.ts';
 import {bindSearchViewport} from './booking/search-viewport.ts';
 import {bindStops} from './booking/stops.ts';
-import {boot, bootAfterReconnection} from './boot.ts';
+import {bindWakeUps, boot} from './boot.ts';
 import {bindControls, bindRecentRows} from './controls.ts';
 import {bindPosition} from './device-position.ts';
 import {closeModal, modal} from './dialog.ts';
-import {bindLiveEvents} from './events.ts';
 import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
 import {bindPickup} from './home/pickup.ts';
@@ -64,7 +63,7 @@ export function start(): void {
     bindControls,
     bindFinish,
     bindAccount,
-    bindLiveEvents,
+    bindWakeUps,
     bindPassengerMenu,
     open,
     bindMapControls,
@@ -84,7 +83,6 @@ export function start(): void {
 }
 
 function open() {
-  window.addEventListener('ostrel-connection-restored', bootAfterReconnection);
   if (shell.api.accessToken) void boot().catch(reportError);
   else show('s-login');
 }

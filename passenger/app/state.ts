@@ -7,6 +7,7 @@ import type {
   CostCenterChoice,
   Estimate,
   Id,
+  OrderRequest,
   PaymentMethod,
   PickupCandidate,
   RideRecord,
@@ -50,8 +51,6 @@ interface Shell {
   bootGeneration: number;
   /** Drops ride records that were asked for before a newer live event. */
   rideRevision: number;
-  /** Drops an older re-read of the ride. */
-  rideRefreshGeneration: number;
   /** Drops quotes, and their painting, of an earlier visit to the options. */
   optionsGeneration: number;
   /** Drops an older payment list or payment dialog. */
@@ -62,6 +61,8 @@ interface Shell {
   scheduledRides: Map<Id, RideRecord>;
   /** Rides that this page has seen end: a live record of one of them is a late one. */
   endedRides: Set<Id>;
+  /** A live ride in a status that this page does not know. */
+  strangeRide: RideRecord | null;
   /** The ride on the finish screen; from the history it is not the current one. */
   ratingRide: RideRecord | null;
   submittedRatings: Set<Id>;
@@ -145,6 +146,8 @@ interface BookingDraft {
   /** An order is on its way; every edit of the booking is refused meanwhile. */
   passengerOrderPending: boolean;
   passengerBookingRequest: BookingRequest | null;
+  /** An order of which nobody knows whether it reached the server. */
+  lostOrder: Pick<OrderRequest, 'scheduled_for'> | null;
 
   savedPlaces: SavedPlace[];
 
@@ -242,13 +245,13 @@ export const shell: Shell = {
 
   bootGeneration: 0,
   rideRevision: 0,
-  rideRefreshGeneration: 0,
   optionsGeneration: 0,
   payGeneration: 0,
 
   currentRide: null,
   scheduledRides: new Map(),
   endedRides: new Set(),
+  strangeRide: null,
   ratingRide: null,
   submittedRatings: new Set(),
   activeRideHold: false,
@@ -301,6 +304,7 @@ export const booking: BookingDraft = {
   scheduleEnabled: false,
   passengerOrderPending: false,
   passengerBookingRequest: null,
+  lostOrder: null,
 
   savedPlaces: [],
 
@@ -323,9 +327,6 @@ export function passengerSessionCurrent(
     api.sessionIdentity === identity
   );
 }
-
-/** False also while an order is on its way: the booking that it was made from stays as it is. */
-export const bookingEditable = (): boolean => passengerSessionCurrent() && !booking.passengerOrderPending;
 
 /** Takes the present session; the answer tells at any later moment whether it still stands. */
 export function passengerSession(): () => boolean {

@@ -459,6 +459,9 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Дестинацията е променена.': 'Destination updated.',
   'Поръчката е отменена.': 'Your ride is cancelled.',
   'Курсът е отменен.': 'The ride is cancelled.',
+  'Имаш поръчка, която тази версия не може да покаже.': 'You have a ride that this version can’t show.',
+  'Обнови приложението': 'Refresh the app',
+  'Поръчката се изпраща. Изчакай момент.': 'Your order is being sent. Wait a moment.',
   'Не успяхме да обновим пътуването': 'We couldn’t update your ride',
   'Проверката на мястото за спиране не успя. Провери отново или избери друга точка.':
     'We couldn’t check the stopping point. Check again or choose another point.',

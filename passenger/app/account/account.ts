@@ -1,7 +1,9 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
-import type {Account, Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
-import {editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
+import type {Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
+import {accountFrom, type ReadAccount} from '../answers.ts';
+import {ask, CHANGE_LIMIT, inTime} from '../ask.ts';
+import {changeSavedPlaces, editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
 import {element, messageOf, show, toast} from '../library.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';
@@ -27,14 +29,14 @@ export async function openProfile(): Promise<void> {
   show('s-profile');
   saveButton().disabled = true;
   try {
-    const account = await shell.api.get<Account>('/api/me');
-    if (account && latest()) fillProfile(account);
+    const account = await ask('GET', '/api/me', {read: accountFrom});
+    if (latest()) fillProfile(account);
   } catch (failure) {
     if (latest()) toast(messageOf(failure), 'error');
   }
 }
 
-function fillProfile(account: Account): void {
+function fillProfile(account: ReadAccount): void {
   const guest = account.is_guest === true;
   field('pr-first').value = account.first_name ?? '';
   field('pr-last').value = account.last_name ?? '';
@@ -43,7 +45,6 @@ function fillProfile(account: Account): void {
   element('pr-email-field').hidden = guest;
   element('pr-guest-contact').hidden = !guest;
   element('profile-google-section').hidden = guest || 'OstrelIOSPassenger' in window;
-  element('profile-delete-request').hidden = !shell.support;
   rememberSavedPlaces(account.favorites);
   paintPlaces();
   saveButton().disabled = false;
@@ -67,8 +68,8 @@ function paintPlaces(): void {
 async function removePlace(type: SavedPlace['type']): Promise<void> {
   const current = passengerSession();
   try {
-    await shell.api.patch('/api/me', {favorites: booking.savedPlaces.filter(place => place.type !== type)});
-    if (current()) await openProfile();
+    await changeSavedPlaces(places => places.filter(place => place.type !== type));
+    if (current()) paintPlaces();
   } catch (failure) {
     if (current()) toast(messageOf(failure), 'error');
   }
@@ -85,8 +86,12 @@ async function saveProfile(): Promise<void> {
   try {
     const contact = {...name, contact_phone: field('pr-contact-phone').value};
     const saved = user?.is_guest
-      ? await page.PassengerIdentity?.saveGuestContact(api, contact)
-      : await api.patch<UserRecord>('/api/me', {...name, email: field('pr-email').value});
+      ? page.PassengerIdentity && (await inTime(page.PassengerIdentity.saveGuestContact(api, contact)))
+      : await ask('PATCH', '/api/me', {
+          body: {...name, email: field('pr-email').value},
+          limit: CHANGE_LIMIT,
+          read: accountFrom,
+        });
     if (!current()) return;
     if (!saved) throw new Error('Профилът не се запази. Опитай отново.');
     rememberSavedProfile(saved, user?.id ?? null, sessionIdentity);
@@ -124,6 +129,7 @@ export function paintMenuName(user: UserRecord | null = shell.api.user): void {
 
 /** The controls of the account pages and of the drawer's entries. */
 export function bindAccount(): void {
+  element('profile-delete-request').hidden = !shell.support;
   const controls = {
     'mi-profile': openProfile,
     'btn-save-profile': saveProfile,

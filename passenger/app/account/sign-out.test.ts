@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import {openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
 import {signOut} from './sign-out.ts';
@@ -27,6 +28,17 @@ test('somebody who signs out without a network is signed out of this device all 
   await done;
   expect(clearSession).toHaveBeenCalledOnce();
   expect(reload).toHaveBeenCalledOnce();
+});
+
+test('nobody waits longer than five seconds to be signed out', async () => {
+  vi.useFakeTimers();
+  scope.detachRidePush = () => new Promise(() => {});
+  const done = signOut(reload);
+  await vi.advanceTimersByTimeAsync(5000);
+  await done;
+  expect(clearSession).toHaveBeenCalledOnce();
+  delete scope.detachRidePush;
+  vi.useRealTimers();
 });
 
 test('a sign-out leaves the session alone that another tab has begun meanwhile', async () => {

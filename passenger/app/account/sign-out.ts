@@ -1,6 +1,10 @@
 import {page} from '../../../shared/page-scope.ts';
+import {inTime, request} from '../ask.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {shell} from '../state.ts';
+
+/** Milliseconds: after five seconds nobody is signed in here any more, whatever the network does. */
+const WAIT = {push: 2000, server: 3000};
 
 /**
  * Ends the session here and on the server, and opens the page anew on its sign-in. Whatever the network does, the
@@ -15,11 +19,12 @@ export async function signOut(reload: () => void = () => location.reload()): Pro
 
   const session = api.sessionIdentity;
   const same = () => api.sessionIdentity === session; // else another tab was quicker, and the session guard acts
-  const endpoint = (await page.detachRidePush?.()) ?? null;
+  const endpoint = (await inTime(Promise.resolve(page.detachRidePush?.()), WAIT.push).catch(() => null)) ?? null;
   if (!same()) return;
 
   page.OstrelRideUpdates?.invalidateNative();
-  await api.post('/api/auth/logout', {refresh_token: api.refreshToken, push_endpoint: endpoint}).catch(() => null);
+  const body = {refresh_token: api.refreshToken, push_endpoint: endpoint};
+  await request('POST', '/api/auth/logout', {body, limit: WAIT.server}).catch(() => null);
   if (!same()) return;
 
   shell.googleLink?.clear();

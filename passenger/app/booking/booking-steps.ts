@@ -7,6 +7,7 @@ import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';
 import {type AddressField, destinationAccess, objectCenter, streetWithoutNumber} from './address-rows.ts';
 import {stopDestinationDistances} from './driving-distances.ts';
+import {orderRunning} from './edit-lock.ts';
 import {renderDestMessage} from './search-message.ts';
 import {addressSearch} from './search-state.ts';
 import {applyBookingStop} from './stops.ts';
@@ -14,8 +15,8 @@ import {applyBookingStop} from './stops.ts';
 /** The search and the pin set something beside the booking: a home or work address, or a running ride's destination. */
 const besideBooking = () => ['saved place', 'ride'].includes(booking.purpose.for);
 
-/** An order is on its way, so the booking that it was made from stays as it is. */
-export const bookingLocked = (): boolean => booking.passengerOrderPending && !besideBooking();
+/** The search and the pin may go on for a saved place or a running ride while an order is on its way. */
+export const bookingLocked = (): boolean => !besideBooking() && orderRunning();
 
 /** Takes a result of the search: at its drop-off point where it has one, on the map where that is still to be found. */
 export function selectBookingSuggestion(target: AddressField, place: BookingPoint): void {

@@ -1,7 +1,7 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {element} from '../library.ts';
-import {bookingEditable} from '../state.ts';
+import {mayEdit} from './edit-lock.ts';
 
 const LONGEST_NOTE = 200; // characters
 
@@ -18,7 +18,7 @@ export function paintDriverNote(): void {
 
 /** The note goes to the driver with the order; the price does not depend on it. */
 function openDriverNote(): void {
-  if (!bookingEditable()) return;
+  if (!mayEdit()) return;
   modal(`
     <header class="dialog-head">
       <h2>Бележка към шофьора</h2>
@@ -32,7 +32,7 @@ function openDriverNote(): void {
   element('close-driver-note').addEventListener('click', closeModal);
   element('driver-note-form').addEventListener('submit', event => {
     event.preventDefault();
-    if (!bookingEditable()) return;
+    if (!mayEdit()) return;
     field().value = element<HTMLTextAreaElement>('driver-note-text').value.trim().slice(0, LONGEST_NOTE);
     paintDriverNote();
     closeModal();

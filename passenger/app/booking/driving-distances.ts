@@ -1,5 +1,5 @@
-import type {BookingPoint, DestinationDistancesAnswer, LatLng} from '../../../shared/records.ts';
-import {shell} from '../state.ts';
+import type {BookingPoint, LatLng} from '../../../shared/records.ts';
+import {ask} from '../ask.ts';
 import {addressMetric, bookingDistance, destinationAccess, streetWithoutNumber} from './address-rows.ts';
 
 let destinationDistanceRequest: AbortController | null = null;
@@ -32,22 +32,20 @@ export async function showDrivingDistances(
   stopDestinationDistances();
   const request = new AbortController();
   destinationDistanceRequest = request;
-  const answer = await shell.api
-    .post<DestinationDistancesAnswer>(
-      '/api/geo/destination-distances',
-      {
-        pickup: {lat: origin.lat, lng: origin.lng},
-        destinations: reachable.map(({lat, lng}) => ({lat, lng})),
-      },
-      {signal: request.signal},
-    )
-    .catch(() => null);
+  const body = {
+    pickup: {lat: origin.lat, lng: origin.lng},
+    destinations: reachable.map(({lat, lng}) => ({lat, lng})),
+  };
+  const {signal} = request;
+  const distances = await ask('POST', '/api/geo/destination-distances', {body, signal, read: distancesFrom}).catch(
+    () => null,
+  );
   if (destinationDistanceRequest === request) destinationDistanceRequest = null;
-  if (request.signal.aborted || !current()) return;
+  if (signal.aborted || !current()) return;
 
   let shown = 0;
   for (const [position, {index}] of reachable.entries()) {
-    const metres = answer?.distances_m?.[position];
+    const metres = distances?.[position];
     const metrics = list.querySelector(`[data-index="${index}"] .metrics`);
     if (typeof metres !== 'number' || !Number.isFinite(metres) || metres < 0 || !metrics) continue;
     metrics.insertAdjacentHTML('afterbegin', addressMetric('car', `${bookingDistance(metres)} с кола`));
@@ -58,4 +56,9 @@ export async function showDrivingDistances(
   notice.className = 'note';
   notice.textContent = 'Разстоянието с кола в момента е недостъпно.';
   list.append(notice);
+}
+
+function distancesFrom(answer: unknown): unknown[] | null {
+  const {distances_m: distances}: {distances_m?: unknown} = Object(answer);
+  return Array.isArray(distances) ? distances : null;
 }

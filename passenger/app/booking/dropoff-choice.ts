@@ -4,7 +4,8 @@ import type {Estimate} from '../../../shared/records.ts';
 import type {DropoffSuggestion} from '../../dropoff-access/dropoff-access.ts';
 import {element, isVisible, toast} from '../library.ts';
 import {go} from '../screen-table.ts';
-import {booking, bookingEditable} from '../state.ts';
+import {booking} from '../state.ts';
+import {mayEdit} from './edit-lock.ts';
 import {passengerOrderLimit} from './quote-rules.ts';
 
 /*
@@ -54,7 +55,7 @@ function loadRules(): void {
 function undoButton(): HTMLButtonElement {
   const painted = booking.dropoffAlternative;
   return button('btn btn-quiet', 'Върни първоначалната дестинация', () => {
-    if (!bookingEditable() || !painted || activeDropoffAlternative() !== painted) return;
+    if (!mayEdit() || !painted || activeDropoffAlternative() !== painted) return;
     booking.dropoff = painted.original;
     booking.dropoffAlternative = null;
     void go.options();
@@ -65,7 +66,7 @@ function suggestionButton({target, title, walking}: DropoffSuggestion): HTMLButt
   const {dropoff: original, estimate} = booking;
   const markup = `${icon('map-pin')}<span><b>${esc(title)}</b><small>${esc(walking)}</small></span>${icon('chevron-right')}`;
   return button('row', markup, () => {
-    if (!bookingEditable() || !original || booking.dropoff !== original || booking.estimate !== estimate) return;
+    if (!mayEdit() || !original || booking.dropoff !== original || booking.estimate !== estimate) return;
     booking.dropoffAlternative = {original, target};
     booking.dropoff = target;
     void go.options();

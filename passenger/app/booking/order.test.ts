@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
-import type {OrderRequest, RideRecord} from '../../../shared/records.ts';
-import {goHome} from '../home/home.ts';
-import {renderRide, resetOrderState} from '../ride/ride-status.ts';
+import type {OrderRequest} from '../../../shared/records.ts';
+import {ride, tellRides, visible} from '../ride/ride.fixture.ts';
+import {renderRide} from '../ride/ride-status.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {MALL, ON_ROAD, openBooking, press, quoteOf} from './booking.fixture.ts';
@@ -10,16 +10,11 @@ import {gotoOptions} from './quote.ts';
 import {openPassengerSchedule} from './schedule.ts';
 import {openStopAddress} from './stops.ts';
 
-vi.mock('../ride/ride-status.ts');
-vi.mock('../home/home.ts', {spy: true});
-
-const RIDE = {id: 'r1', status: 'searching', dropoff: MALL} as RideRecord;
+const RIDE = ride({dropoff: MALL, version: 1});
+const PLANNED = {...RIDE, scheduled_for: '2099-06-01T04:30:00.000Z', scheduled_pending: true};
 type Opened = ReturnType<typeof openBooking>;
 
-beforeEach(() => {
-  vi.clearAllMocks();
-  vi.mocked(goHome).mockResolvedValue();
-});
+beforeEach(() => shell.endedRides.clear());
 
 async function ready() {
   const opened = openBooking();
@@ -53,8 +48,8 @@ test('two presses order one taxi, and the passenger sees it being looked for', a
     },
   ]);
   await opened.request('/api/rides', 'POST').answer(RIDE);
-  expect(shell.ws?.subscribeRide).toHaveBeenCalledWith('r1');
-  expect(renderRide).toHaveBeenCalledExactlyOnceWith(RIDE);
+  expect(shell.ws?.subscribeRide).toHaveBeenCalledExactlyOnceWith('r1');
+  expect([visible(), shell.currentRide]).toEqual(['s-searching', RIDE]);
 });
 
 test('a lost answer can be asked for again under the same id; another order has its own', async () => {
@@ -67,6 +62,8 @@ test('a lost answer can be asked for again under the same id; another order has 
     change();
     await order();
     await opened.request('/api/rides', 'POST').refuse();
+    expect(document.getElementById('btn-order')?.ariaBusy).toBe('true'); // until it is known that there is no ride
+    await tellRides(opened, []);
   }
   expect(opened.toasts).toEqual(['Няма връзка.', 'Няма връзка.', 'Няма връзка.']);
   const [first, second, noted] = orders(opened).map(({client_request_id}) => client_request_id);
@@ -91,67 +88,95 @@ test('the employer’s voucher and department go along, and the voucher pays onc
   expect(booking.pay).toEqual({method: 'corporate', card_id: null, center});
 });
 
-test('a planned ride waits on home, and the booking starts anew', async () => {
-  const opened = await ready();
-  let locked = true;
-  vi.mocked(goHome).mockImplementation(async () => {
-    locked = booking.passengerOrderPending;
-  });
+async function plan(opened: Opened) {
   booking.scheduleEnabled = true;
   (document.getElementById('inp-when') as HTMLInputElement).value = '2099-06-01T07:30';
   void gotoOptions();
   await opened.request('/api/rides/estimate', 'POST').answer(quoteOf());
   await order();
-  expect(orders(opened)[0]?.scheduled_for).toBe('2099-06-01T04:30:00.000Z');
-  await opened.request('/api/rides', 'POST').answer(RIDE);
-  expect(shell.scheduledRides.get('r1')).toBe(RIDE);
-  expect(resetOrderState).toHaveBeenCalledExactlyOnceWith(false);
-  expect(goHome).toHaveBeenCalledOnce();
-  expect(locked).toBe(false); // home looks for the next pickup
-  expect(renderRide).not.toHaveBeenCalled();
+}
+
+test('a planned ride waits on home, and the booking starts anew', async () => {
+  const opened = await ready();
+  await plan(opened);
+  expect(orders(opened)[0]?.scheduled_for).toBe(PLANNED.scheduled_for);
+  await opened.request('/api/rides', 'POST').answer(PLANNED);
+  expect([visible(), shell.currentRide, booking.dropoff]).toEqual(['s-home', null, null]);
+  expect(text('sched-banner-holder')).toContain('Мол Пловдив');
 });
 
-test('a live event that overtakes the answer keeps its newer record; the ride is followed all the same', async () => {
+test('a live event that overtakes the answer keeps its newer record', async () => {
   const opened = await ready();
   await order();
-  const assigned = {...RIDE, status: 'assigned'} as RideRecord;
-  Object.assign(shell, {currentRide: assigned});
-  opened.show('s-active');
+  renderRide({...RIDE, status: 'assigned', version: 2});
   await opened.request('/api/rides', 'POST').answer(RIDE);
-  expect(shell.ws?.subscribeRide).toHaveBeenCalledWith('r1');
-  expect(renderRide).not.toHaveBeenCalled();
-  expect(shell.currentRide).toBe(assigned);
-});
-
-test('a planned ride whose event came first leaves no draft behind', async () => {
-  const opened = await ready();
-  await order();
-  booking.scheduleEnabled = true;
-  const announced = {...RIDE, scheduled_pending: true} as RideRecord;
-  shell.scheduledRides.set('r1', announced);
-  opened.show('s-home');
-  await opened.request('/api/rides', 'POST').answer(RIDE);
-  expect(resetOrderState).toHaveBeenCalledExactlyOnceWith(false);
-  expect(shell.scheduledRides.get('r1')).toBe(announced);
-  expect(goHome).toHaveBeenCalledOnce();
+  expect([visible(), shell.currentRide?.status]).toEqual(['s-active', 'assigned']);
 });
 
 test.each<[string, (opened: Opened) => unknown]>([
-  ['the passenger went back', ({show}) => show('s-dest')],
-  ['the page started anew', () => shell.bootGeneration++],
-  ...SESSION_CHANGES.map(([how, change]): [string, (opened: Opened) => unknown] => [
-    how,
-    ({session}) => change(session),
-  ]),
-])('neither an answer nor a failure shows after %s', async (_, change) => {
+  ['was lost', opened => opened.request('/api/rides', 'POST').refuse()],
+  ['is garbled', opened => opened.request('/api/rides', 'POST').answer(null)],
+  [
+    'says that there is one already',
+    opened =>
+      opened.request('/api/rides', 'POST').refuse(Object.assign(new Error('Вече имаш поръчка.'), {status: 409})),
+  ],
+])(
+  'when the answer to an order %s, the ride that the server has is shown and nothing is called a failure',
+  async (_, trouble) => {
+    const opened = await ready();
+    await order();
+    await trouble(opened);
+    await tellRides(opened, [RIDE]);
+    expect([visible(), shell.currentRide, opened.toasts]).toEqual(['s-searching', RIDE, []]);
+
+    const later = await ready();
+    await plan(later);
+    await later.request('/api/rides', 'POST').refuse();
+    await tellRides(later, [PLANNED]);
+    expect([visible(), booking.dropoff, later.toasts]).toEqual(['s-home', null, []]);
+    expect([...shell.scheduledRides.keys()]).toEqual(['r1']);
+  },
+);
+
+test('an order that nobody answers ends, says so and can be sent again as the same one', async () => {
+  const opened = await ready();
+  vi.useFakeTimers();
+  try {
+    await order();
+    await press('btn-quote-dropoff');
+    expect([visible(), opened.toasts]).toEqual(['s-options', ['Поръчката се изпраща. Изчакай момент.']]);
+    await vi.advanceTimersByTimeAsync(20_000); // the order
+    await vi.advanceTimersByTimeAsync(8000); // the look for what became of it
+    expect(opened.toasts.at(-1)).toBe('Връзката е прекъсната. Опитайте отново.');
+    await order();
+    const [first, second] = orders(opened);
+    expect(second?.client_request_id).toBe(first?.client_request_id);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test.each<[string, (opened: Opened) => unknown]>([
+  ['went back', ({show}) => show('s-dest')],
+  ['looks at the account', ({show}) => show('s-profile')],
+  ['has started the page anew', () => shell.bootGeneration++],
+])('a passenger who %s sees the ride that was ordered', async (_, leave) => {
+  const opened = await ready();
+  await order();
+  leave(opened);
+  await opened.request('/api/rides', 'POST').answer(RIDE);
+  expect(visible()).toBe('s-searching');
+});
+
+test.each(SESSION_CHANGES)('neither an answer nor a failure shows after %s', async (_, change) => {
   for (const outcome of ['answer', 'refuse'] as const) {
     const opened = await ready();
     await order();
     const request = opened.request('/api/rides', 'POST');
-    change(opened);
+    change(opened.session);
     await (outcome === 'answer' ? request.answer(RIDE) : request.refuse());
-    expect([renderRide, resetOrderState, goHome].map(done => vi.mocked(done).mock.calls.length)).toEqual([0, 0, 0]);
-    expect(opened.toasts).toEqual([]);
+    expect([visible(), shell.currentRide, opened.toasts]).toEqual(['s-options', null, []]);
     expect(booking.passengerOrderPending).toBe(false);
     shell.sessionInvalidated = false;
   }

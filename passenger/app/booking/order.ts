@@ -1,9 +1,13 @@
 import type {OrderRequest, RideRecord} from '../../../shared/records.ts';
-import {goHome} from '../home/home.ts';
-import {element, isVisible, messageOf, toast} from '../library.ts';
-import {renderRide, resetOrderState} from '../ride/ride-status.ts';
+import {rideFrom} from '../answers.ts';
+import {ask, CHANGE_LIMIT, isRefusal} from '../ask.ts';
+import {element, messageOf, toast, visibleScreen} from '../library.ts';
+import {isLive} from '../ride/ride-record.ts';
+import {follow, lookWhatBecame} from '../ride/server-rides.ts';
+import {go, SCREENS} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';
+import {renderSchedBanner} from './planned.ts';
 import {passengerQuoteInputs} from './quote-inputs.ts';
 import {passengerOrderLimit} from './quote-rules.ts';
 import {rejectVehiclePickup} from './road-access.ts';
@@ -57,44 +61,47 @@ async function placeOrder(): Promise<void> {
 
   const session = passengerSession();
   const visit = shell.optionsGeneration;
-  const boot = shell.bootGeneration;
-  const sameBoot = () => boot === shell.bootGeneration && session();
-  const current = () => visit === shell.optionsGeneration && sameBoot();
-
   booking.passengerOrderPending = true;
   refreshPassengerOrderButton();
-  const answer = shell.api
-    .post<RideRecord>('/api/rides', {...body, client_request_id: clientRequestId(body)})
-    .finally(() => {
-      booking.passengerOrderPending = false; // what follows may begin the next booking
-    });
   try {
-    const ride = await answer;
-    if (ride && sameBoot()) ordered(ride, current());
+    const order = {...body, client_request_id: clientRequestId(body)};
+    const ride = await ask('POST', '/api/rides', {body: order, limit: CHANGE_LIMIT, read: rideFrom});
+    booking.passengerOrderPending = false; // what follows may begin the next booking
+    if (session()) ordered(ride, body);
   } catch (failure) {
-    if (current()) refused(failure);
+    const found = session() && (await findOrder(failure, body));
+    if (!found && session() && visit === shell.optionsGeneration) refused(failure);
   } finally {
-    refreshPassengerOrderButton();
+    booking.passengerOrderPending = false;
+    if (session()) refreshPassengerOrderButton();
   }
 }
 
-/**
- * The ride's own live event can come before this answer and have moved the page on; what it brought is then as new as
- * the answer or newer. A passenger who left the options otherwise hears of the ride through its events.
- */
-function ordered(ride: RideRecord, onOptions: boolean): void {
-  shell.ws?.subscribeRide(ride.id);
-  const announced = shell.currentRide?.id === ride.id || shell.scheduledRides.has(ride.id);
-  if (!onOptions && !announced) return;
-
+/** Wherever the passenger went meanwhile, a taxi is on its way. */
+function ordered(ride: RideRecord, {scheduled_for}: OrderBody): void {
+  // The ride's own event, or a reading of the rides, can come before this answer: what they brought is as new or newer.
+  const known = shell.currentRide?.id === ride.id || shell.scheduledRides.has(ride.id);
+  follow(ride.id);
+  shell.rideRevision++;
   delete booking.pay.voucher; // it pays for one ride
-  if (!booking.scheduleEnabled) {
-    if (!announced) renderRide(ride);
+  booking.lostOrder = null;
+  if (!(ride.scheduled_pending ?? scheduled_for !== null)) {
+    if (!known) go.ride(ride);
     return;
   }
-  if (!announced) shell.scheduledRides.set(ride.id, ride);
-  resetOrderState(false);
-  if (onOptions || isVisible('s-home')) void goHome();
+  if (!known) shell.scheduledRides.set(ride.id, ride);
+  go.anew(false);
+  const screen = visibleScreen();
+  if (screen && SCREENS[screen].position) void go.home();
+  else renderSchedBanner();
+}
+
+/** An order without a plain answer may have arrived all the same, and then its ride is shown instead of a failure. */
+async function findOrder(failure: unknown, order: OrderBody): Promise<boolean> {
+  if (isRefusal(failure)) return false;
+  booking.lostOrder = order;
+  await lookWhatBecame(failure);
+  return booking.lostOrder !== order || (order.scheduled_for === null && isLive(shell.currentRide));
 }
 
 function refused(failure: unknown): void {

@@ -1,10 +1,13 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Account, CorporateBudget, Estimate, Instant} from '../../../shared/records.ts';
+import {accountFrom, budgetFrom} from '../answers.ts';
+import {ask} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerMoney} from '../formats.ts';
 import {element, messageOf} from '../library.ts';
-import {booking, bookingEditable, passengerSession, shell} from '../state.ts';
+import {booking, passengerSession, shell} from '../state.ts';
+import {mayEdit} from './edit-lock.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';
 import {passengerQuoteInputs} from './quote-inputs.ts';
 import {openVoucherEntry} from './voucher.ts';
@@ -41,7 +44,7 @@ export async function renderPayList(): Promise<void> {
 
   let employer: Employer | null;
   try {
-    employer = (await shell.api.get<Account>('/api/me'))?.corporate ?? null;
+    employer = (await ask('GET', '/api/me', {read: accountFrom})).corporate;
   } catch {
     if (current()) offerRetry(list);
     return;
@@ -53,7 +56,7 @@ export async function renderPayList(): Promise<void> {
   if (employer) {
     const query = serviceAt ? `?service_at=${encodeURIComponent(serviceAt)}` : '';
     try {
-      budget = await shell.api.get<CorporateBudget>(`/api/corporate/budget${query}`);
+      budget = await ask('GET', `/api/corporate/budget${query}`, {read: budgetFrom});
     } catch (failure) {
       budgetError = messageOf(failure);
     }
@@ -121,7 +124,7 @@ function offerRetry(list: HTMLElement): void {
   list.hidden = false;
   list.innerHTML = `<button class="row" type="button" id="pay-retry" data-haptic>${icon('refresh-cw')}<b>Плащането не се зареди · опитай отново</b></button>`;
   element('pay-retry').addEventListener('click', () => {
-    if (bookingEditable()) void renderPayList();
+    if (mayEdit()) void renderPayList();
   });
 }
 
@@ -129,7 +132,7 @@ function paintChooser(list: HTMLElement, offer: Offer): void {
   const row = offer.rows.find(({key}) => key === booking.pay.method) ?? offer.rows[0];
   list.innerHTML = `<button class="row" type="button" id="choose-payment" aria-haspopup="dialog" data-haptic>${icon('wallet')}<b>${esc(row?.label)}</b>${icon('chevron-down')}</button>`;
   element('choose-payment').addEventListener('click', () => {
-    if (bookingEditable() && offer.current()) openPaymentChoice(offer);
+    if (mayEdit() && offer.current()) openPaymentChoice(offer);
   });
 }
 
@@ -153,7 +156,7 @@ function openPaymentChoice(offer: Offer): void {
     for (const button of holder.querySelectorAll<HTMLElement>(selector)) {
       button.addEventListener('click', () => {
         closeModal();
-        if (bookingEditable() && current()) action(button);
+        if (mayEdit() && current()) action(button);
       });
     }
   };

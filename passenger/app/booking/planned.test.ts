@@ -3,9 +3,11 @@ import {beforeEach, expect, test} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord} from '../../../shared/records.ts';
 import {closeModal} from '../dialog.ts';
+import {ride, tellRides} from '../ride/ride.fixture.ts';
 import {openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
-import {bindPlanned, renderSchedBanner} from './planned.ts';
+import {renderSchedBanner} from './planned.ts';
+import {bindPlanned} from './planned-sheet.ts';
 
 const point = (address: string, more: Partial<BookingPoint> = {}): BookingPoint => ({
   lat: 42,
@@ -24,6 +26,7 @@ const planned = (id: string, scheduled_for: string, more: Partial<RideRecord> = 
   };
   shell.scheduledRides.set(id, {...ride, ...more} as RideRecord);
 };
+const CANCELLED = ride({id: '7', status: 'cancelled'});
 const all = (selector: string) => [...document.querySelectorAll(selector)].map(one => one.textContent?.trim());
 const press = (selector: string) => document.querySelector<HTMLElement>(selector)?.click();
 
@@ -31,6 +34,7 @@ let page: ReturnType<typeof openShell>;
 
 beforeEach(() => {
   page = openShell();
+  shell.endedRides.clear();
   bindPlanned();
 });
 
@@ -81,7 +85,7 @@ test('a cancelled ride leaves the banner, the socket and the dialog, and is anno
   const request = openCancelling();
   press('#scheduled-cancel-yes');
   expect(page.requests).toHaveLength(1);
-  await request.answer({});
+  await request.answer(CANCELLED);
   expect(shell.ws?.unsubscribeRide).toHaveBeenCalledExactlyOnceWith('7');
   expect(all('.trip-ticket, dialog[open] h2')).toEqual([]);
   expect(page.toasts).toEqual(['Планираната поръчка е отменена.']);
@@ -95,13 +99,24 @@ test.each([
   shell.scheduledRides.clear();
   renderSchedBanner();
   if (closed) closeModal({instant: true});
-  await request.answer({});
+  await request.answer(CANCELLED);
   expect(page.toasts).toHaveLength(toasts);
   expect(document.querySelector('#scheduled-trip-detail')).toBeNull();
 });
 
+test('a cancel that was lost on the way back is only believed when the server says so', async () => {
+  for (const status of ['searching', 'cancelled'] as const) {
+    shell.endedRides.clear();
+    const request = openCancelling();
+    await request.answer(null);
+    await tellRides(page, [{...CANCELLED, status, scheduled_pending: true}]);
+    const [failed, toasts] = status === 'searching' ? ['Връзката е прекъсната. Опитайте отново.', 0] : [null, 1];
+    expect([text('scheduled-error'), page.toasts.length]).toEqual([failed, toasts]);
+  }
+});
+
 test('a refused cancel says why and leaves the ride planned', async () => {
-  await openCancelling().refuse(new Error('Колата вече е на път.'));
+  await openCancelling().refuse(Object.assign(new Error('Колата вече е на път.'), {status: 422}));
   expect(text('scheduled-error')).toBe('Колата вече е на път.');
   expect(shell.scheduledRides.has('7')).toBe(true);
   expect(document.querySelector<HTMLButtonElement>('#scheduled-cancel-yes')?.disabled).toBe(false);

@@ -1,11 +1,15 @@
 import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
+import {quoteFrom} from '../answers.ts';
+import {ask} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {element, isVisible, show} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
-import {booking, bookingEditable, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
+import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {bindDriverNote, paintDriverNote} from './driver-note.ts';
 import {confirmDropoffAccess, paintDropoffRoadChoice} from './dropoff-choice.ts';
+import {mayEdit} from './edit-lock.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';
 import {renderPayList} from './payment.ts';
 import {currentPickupRoadReview} from './pickup-review.ts';
@@ -88,7 +92,11 @@ async function requestQuote(inputs: QuoteRequest, key: string | null, current: (
 
   let quote: Estimate;
   try {
-    const answer = await shell.api.post<Estimate>('/api/rides/estimate', inputs, {signal: request.signal});
+    const answer = await ask('POST', '/api/rides/estimate', {
+      body: inputs,
+      signal: request.signal,
+      read: quoteFrom,
+    });
     if (!current() || quoteInputKey(passengerQuoteInputs()) !== key) return;
     quote = acceptedQuote(answer);
   } catch (failure) {
@@ -188,7 +196,7 @@ function focusNearby(map: Parameters<typeof focusPickupRoadChoice>[0]): boolean 
 
 export function bindQuote(): void {
   const edit = (field: 'pickup' | 'dropoff') => () => {
-    if (bookingEditable()) go.search(field);
+    if (mayEdit()) go.search(field);
   };
   element('btn-opt-back').addEventListener('click', () => go.search());
   element('btn-quote-pickup').addEventListener('click', edit('pickup'));
@@ -199,7 +207,7 @@ export function bindQuote(): void {
     if (!focusNearby(map)) fitQuoteRoute(map);
   });
   element('pay-list').hidden = true; // until it is known that there is a choice
-  window.addEventListener('ostrel-connection-restored', () => {
+  whenReconnected(() => {
     if (isVisible('s-options')) document.getElementById('passenger-estimate-retry')?.click();
   });
   bindDriverNote();

@@ -57,7 +57,6 @@ test.each([
   ['a stopping place without a token', {...NEARBY, candidate: {...STOPPING, token: ''}}],
   ['a stopping place nowhere on earth', {...NEARBY, candidate: {...STOPPING, lat: 142}}],
   ['no verdict', {road_access: 'unknown'}],
-  ['nothing', null],
 ])('%s leads to no order, but to the map or another try', async (_, answer) => {
   const opened = openBooking();
   void gotoOptions();

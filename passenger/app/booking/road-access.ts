@@ -1,9 +1,12 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {LatLng, PickupAccessAnswer} from '../../../shared/records.ts';
+import {ask} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
 import {element, isVisible} from '../library.ts';
 import {mapFor} from '../map-host.ts';
 import {go} from '../screen-table.ts';
-import {booking, type PickupRoadReview, shell} from '../state.ts';
+import {booking, type PickupRoadReview} from '../state.ts';
+import {orderRunning} from './edit-lock.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';
 import {currentPickupRoadReview, pickupRoadKey} from './pickup-review.ts';
 import {focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
@@ -35,11 +38,8 @@ export async function checkPickupRoadAccess({retry = false} = {}): Promise<void>
 
   const place = ({lat, lng}: LatLng) => ({lat, lng});
   try {
-    const answer = await shell.api.post<PickupAccessAnswer>('/api/rides/pickup-access/preview', {
-      pickup: place(pickup),
-      dropoff: place(dropoff),
-    });
-    Object.assign(review, verdict(answer));
+    const body = {pickup: place(pickup), dropoff: place(dropoff)};
+    Object.assign(review, await ask('POST', '/api/rides/pickup-access/preview', {body, read: verdict}));
   } catch {
     review.status = 'unavailable';
     review.message = CHECK_FAILED;
@@ -57,8 +57,9 @@ export async function checkPickupRoadAccess({retry = false} = {}): Promise<void>
   if (review.status === 'nearby') focusPickupRoadChoice(map);
 }
 
-function verdict(answer: PickupAccessAnswer | null): PickupRoadReview {
-  const {road_access, road_observation: observed, candidate} = answer ?? {};
+function verdict(answer: unknown): PickupRoadReview | null {
+  if (typeof answer !== 'object' || answer === null) return null;
+  const {road_access, road_observation: observed, candidate} = answer as Partial<PickupAccessAnswer>;
   if (road_access === 'at_meeting' && validPickupRoadPoint(observed) && observed.offset_m <= ON_ROAD) {
     return {status: 'at_meeting'};
   }
@@ -117,14 +118,14 @@ function cardMarkup({status, candidate, message}: PickupRoadReview): string {
 
 function pressInCard({target}: Event): void {
   const action = target instanceof Element && target.closest<HTMLElement>('[data-pickup-road]');
-  if (!action || !currentPickupRoadReview() || booking.passengerOrderPending || !isVisible('s-options')) return;
+  if (!action || !currentPickupRoadReview() || !isVisible('s-options') || orderRunning()) return;
   if (action.dataset['pickupRoad'] === 'edit') go.pin('pickup');
   else void checkPickupRoadAccess({retry: true});
 }
 
 function acceptStoppingPlace(): void {
   const review = currentPickupRoadReview();
-  if (review?.status !== 'nearby' || booking.passengerOrderPending || !isVisible('s-options')) return;
+  if (review?.status !== 'nearby' || !isVisible('s-options') || orderRunning()) return;
   review.status = 'selected';
   void go.options();
 }
@@ -157,7 +158,7 @@ export function rejectVehiclePickup(failure: unknown): boolean {
 export function bindRoadAccess(): void {
   element('pickup-road-choice').addEventListener('click', pressInCard);
   element('btn-road-confirm').addEventListener('click', acceptStoppingPlace);
-  window.addEventListener('ostrel-connection-restored', () => {
+  whenReconnected(() => {
     if (currentPickupRoadReview()?.message === CHECK_FAILED) void checkPickupRoadAccess({retry: true});
   });
 }

@@ -3,7 +3,8 @@ import {closeModal, modal} from '../dialog.ts';
 import {passengerLocale} from '../formats.ts';
 import {element} from '../library.ts';
 import {passengerLocalDateTime, passengerScheduleInstant} from '../sofia-clock.ts';
-import {booking, bookingEditable} from '../state.ts';
+import {booking} from '../state.ts';
+import {mayEdit} from './edit-lock.ts';
 import {gotoOptions} from './quote.ts';
 
 const MINUTE = 60_000; // ms
@@ -18,7 +19,7 @@ const dateOf = (day: number) => new Date(day).toISOString().slice(0, 10);
 
 /** Asks for day and hour of a later ride. */
 export function openPassengerSchedule(): void {
-  if (!bookingEditable()) return;
+  if (!mayEdit()) return;
   const when = element<HTMLInputElement>('inp-when');
   const planned = booking.scheduleEnabled && passengerScheduleInstant(when.value) ? when.value : null;
   const [date = '', clock = ''] = (planned ?? passengerLocalDateTime(Date.now() + 60 * MINUTE)).split('T');
@@ -73,7 +74,7 @@ export function openPassengerSchedule(): void {
     time.ariaInvalid = text ? 'true' : null;
   }
   function plan(wall: string) {
-    if (!bookingEditable()) return;
+    if (!mayEdit()) return;
     booking.scheduleEnabled = wall !== '';
     when.value = wall;
     closeModal();

@@ -1,5 +1,8 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
+import {placesFrom} from '../answers.ts';
+import {ask} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
 import {pickupFieldText} from '../formats.ts';
 import {recentAddressGroup, recentAddressPoints} from '../home/home-places.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
@@ -198,7 +201,7 @@ async function searchDestination(text: string, explicit = false): Promise<void> 
   addressSearch.request = request;
   let places: BookingPoint[];
   try {
-    places = (await shell.api.get<BookingPoint[]>(`/api/geo/search?${asked}`, {signal: request.signal})) ?? [];
+    places = await ask('GET', `/api/geo/search?${asked}`, {signal: request.signal, read: placesFrom});
   } catch (failure) {
     if (!request.signal.aborted && current()) {
       renderDestMessage(messageOf(failure));
@@ -369,5 +372,5 @@ export function bindSearch(): void {
   document.addEventListener('screenchange', event => {
     if (event instanceof CustomEvent && event.detail !== 's-dest') left();
   });
-  window.addEventListener('ostrel-connection-restored', () => document.getElementById('retry-address-search')?.click());
+  whenReconnected(() => document.getElementById('retry-address-search')?.click());
 }

@@ -2,7 +2,8 @@ import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
 import {afterHop, element, isVisible, toast} from '../library.ts';
 import {go} from '../screen-table.ts';
-import {booking, bookingEditable, MAX_PASSENGER_STOPS, passengerSession, TRIP} from '../state.ts';
+import {booking, MAX_PASSENGER_STOPS, passengerSession, TRIP} from '../state.ts';
+import {mayEdit} from './edit-lock.ts';
 import {playQuoteCue} from './quote-summary.ts';
 import {invalidateAddressSearch} from './search-state.ts';
 
@@ -16,7 +17,7 @@ let renderedStopAddresses = '[]';
 
 /** Opens the search for the stop at this place, or for a new one. */
 export function openStopAddress(index: number | null = null): void {
-  if (!bookingEditable()) return;
+  if (!mayEdit()) return;
   const stop = index === null ? null : booking.stops[index];
   if (stop === undefined) return;
   if (!stop && booking.stops.length >= MAX_PASSENGER_STOPS) {
@@ -76,7 +77,7 @@ export function bindStops(): void {
     if (!button) return;
     const {editStop, removeStop} = button.dataset;
     if (editStop) openStopAddress(Number(editStop));
-    if (removeStop && bookingEditable()) {
+    if (removeStop && mayEdit()) {
       booking.stops.splice(Number(removeStop), 1);
       void go.options();
     }

@@ -1,5 +1,6 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {Instant, VoucherAnswer} from '../../../shared/records.ts';
+import {ask} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {element, messageOf} from '../library.ts';
 import {booking, passengerSession, shell} from '../state.ts';
@@ -49,12 +50,10 @@ export function openVoucherEntry(serviceAt: Instant | null, changed: () => unkno
     apply.disabled = true;
     fail('');
     try {
-      const answer = await shell.api.post<VoucherAnswer>('/api/corporate/vouchers/validate', {
-        code,
-        service_at: serviceAt,
-      });
+      const body = {code, service_at: serviceAt};
+      const suffix = await ask('POST', '/api/corporate/vouchers/validate', {body, read: suffixFrom});
       if (!current()) return;
-      booking.pay = {method: 'corporate', card_id: null, voucher: {code, suffix: answer?.code_suffix ?? ''}};
+      booking.pay = {method: 'corporate', card_id: null, voucher: {code, suffix}};
       closeModal();
       changed();
     } catch (failure) {
@@ -69,4 +68,9 @@ export function openVoucherEntry(serviceAt: Instant | null, changed: () => unkno
     delete booking.pay.voucher;
     changed();
   });
+}
+
+function suffixFrom(answer: unknown): string | null {
+  const {code_suffix: suffix}: Partial<VoucherAnswer> = Object(answer);
+  return typeof suffix === 'string' ? suffix : null;
 }

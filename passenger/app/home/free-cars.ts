@@ -1,5 +1,6 @@
-import type {LatLng, NearbyAnswer} from '../../../shared/records.ts';
+import type {LatLng} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
+import {request} from '../ask.ts';
 import {element, isVisible} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
@@ -25,7 +26,7 @@ async function countCars(center: LatLng | undefined): Promise<void> {
   const query = new URLSearchParams({lat: String(center.lat), lng: String(center.lng), view: 'availability'});
   let cars: number | null;
   try {
-    cars = carsIn(await shell.api.get<NearbyAnswer | unknown[]>(`/api/nearby?${query}`));
+    cars = carsIn(await request('GET', `/api/nearby?${query}`));
   } catch {
     cars = null;
   }
@@ -36,9 +37,9 @@ async function countCars(center: LatLng | undefined): Promise<void> {
 }
 
 /** A server of the previous release answers with the cars themselves. */
-function carsIn(answer: NearbyAnswer | unknown[] | null): number {
+function carsIn(answer: unknown): number {
   if (Array.isArray(answer)) return answer.length;
-  const count = answer?.count;
+  const {count}: {count?: unknown} = Object(answer);
   return Number.isSafeInteger(count) && Number(count) > 0 ? Number(count) : 0;
 }
 

@@ -1,7 +1,11 @@
 import {metresApart} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
-import type {Account, BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
+import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
+import {accountFrom, placesFrom} from '../answers.ts';
+import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {addressBelow} from '../booking/address-rows.ts';
+import {orderRunning} from '../booking/edit-lock.ts';
+import {MY_LOCATION_LABEL} from '../formats.ts';
 import {element, messageOf, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
@@ -26,31 +30,28 @@ let savedPlacesRevision = 0;
 
 // Recent addresses
 
-/** Loads the rides for the recent addresses; settles when they have loaded or failed. */
-export async function loadRecents(): Promise<void> {
-  const current = passengerSession();
-  try {
-    const rides = await shell.api.get<RideRecord[]>('/api/rides');
-    if (!current()) return;
-    shell.historyCache = rides ?? [];
-    homeRecentsLoaded = true;
-    renderHomeRecents();
-  } catch (failure) {
-    if (!current()) return;
-    homeRecentsLoaded = false;
-    const line = document.createElement('p');
-    line.textContent = `Последните адреси не се заредиха: ${messageOf(failure)}`;
-    const list = element('recent-list');
-    list.replaceChildren(line);
-    painted.delete(list);
-  }
+/** Takes the rides as the server has just listed them. */
+export function rememberHistory(rides: RideRecord[]): void {
+  shell.historyCache = rides;
+  homeRecentsLoaded = true;
+  renderHomeRecents();
+}
+
+export function showMissingHistory(failure: unknown): void {
+  homeRecentsLoaded = false;
+  const line = document.createElement('p');
+  line.textContent = `Последните адреси не се заредиха: ${messageOf(failure)}`;
+  const list = element('recent-list');
+  list.replaceChildren(line);
+  painted.delete(list);
 }
 
 export function recentAddressPoints(target: 'pickup' | 'dropoff', {skipSaved = false} = {}): BookingPoint[] {
   const points = new Map<string, BookingPoint>();
   for (const ride of shell.historyCache) {
     const point = ride[target];
-    if (ride.status !== 'completed' || !point?.address || points.has(point.address)) continue;
+    if (ride.status !== 'completed' || !point.address || points.has(point.address)) continue;
+    if (point.address === MY_LOCATION_LABEL || !Number.isFinite(point.lat)) continue; // says where the passenger was then
     if (skipSaved && savedPlaceAt(point)) continue;
     points.set(point.address, point);
     if (points.size === RECENT_LIMIT) break;
@@ -95,16 +96,16 @@ function symbol(saved: SavedPlace | undefined): string {
 export async function loadSavedPlaces(): Promise<void> {
   const current = passengerSession();
   const revision = ++savedPlacesRevision;
-  const account = await shell.api.get<Account>('/api/me').catch(() => null);
+  const account = await ask('GET', '/api/me', {read: accountFrom}).catch(() => null);
   if (!current() || revision !== savedPlacesRevision) return;
   if (account) rememberSavedPlaces(account.favorites);
   else element('home-saved-places').removeAttribute('data-awaited');
 }
 
 /** Takes a list that the server has just sent, for every screen that shows it. */
-export function rememberSavedPlaces(places: SavedPlace[] | undefined): void {
+export function rememberSavedPlaces(places: SavedPlace[] | null): void {
   savedPlacesRevision++;
-  savedPlacesKnown = true;
+  savedPlacesKnown = places !== null;
   booking.savedPlaces = places ?? [];
 
   const shown = booking.savedPlaces.slice(0, SAVED_LIMIT);
@@ -121,31 +122,46 @@ export function editFavorite(type: 'home' | 'work'): void {
   go.search('dropoff', {purpose: {for: 'saved place', type}});
 }
 
+let changing: Promise<unknown> = Promise.resolve();
+
+/**
+ * Changes the saved places on the server. The account stores the whole list at once, so one change waits for the other
+ * and begins with what that left.
+ */
+export function changeSavedPlaces(change: (places: SavedPlace[]) => SavedPlace[]): Promise<void> {
+  const current = passengerSession();
+  const work = changing.then(async () => {
+    if (!savedPlacesKnown) {
+      const {favorites} = await ask('GET', '/api/me', {read: accountFrom});
+      if (current() && !savedPlacesKnown) rememberSavedPlaces(favorites);
+    }
+    if (!current()) return;
+    const body = {favorites: change(booking.savedPlaces)};
+    const saved = await ask('PATCH', '/api/me', {body, limit: CHANGE_LIMIT, read: savedFrom});
+    if (current()) rememberSavedPlaces(saved);
+  });
+  changing = work.catch(() => undefined);
+  return work;
+}
+
+const savedFrom = (answer: unknown): SavedPlace[] | null => placesFrom(Object(answer).favorites);
+
 /** False when the place could not be saved; the editor that asked stays open then. */
 export async function saveFavorite(point: BookingPoint): Promise<boolean> {
   const {purpose} = booking;
   if (purpose.for !== 'saved place') return false;
   const {type} = purpose;
   const current = passengerSession();
-  const {api} = shell;
-
   try {
-    // The account stores the whole list at once: an unread one would be overwritten.
-    if (!savedPlacesKnown) {
-      const account = await api.get<Account>('/api/me');
-      if (!current()) return false;
-      if (!savedPlacesKnown) rememberSavedPlaces(account?.favorites);
-    }
-    const others = booking.savedPlaces.filter(place => place.type !== type);
-    const favorites = [...others, {...point, type, label: LABELS[type]}];
-    const account = await api.patch<Account>('/api/me', {favorites});
-    if (!current()) return false;
-    rememberSavedPlaces(account?.favorites ?? favorites);
+    await changeSavedPlaces(places => [
+      ...places.filter(place => place.type !== type),
+      {...point, type, label: LABELS[type]},
+    ]);
   } catch (failure) {
     if (current()) toast(messageOf(failure), 'error');
     return false;
   }
-
+  if (!current()) return false;
   toast('Адресът е запазен.', 'success');
   if (booking.purpose === purpose) void go.profile(); // else the passenger has gone on meanwhile
   return true;
@@ -198,7 +214,7 @@ function choose(event: Event): void {
   const list = event.currentTarget as HTMLElement;
   const button = (event.target as Element).closest<HTMLElement>('[data-index]');
   const point = painted.get(list)?.points[Number(button?.dataset['index'])];
-  if (!button || !point || booking.passengerOrderPending) return;
+  if (!button || !point || orderRunning()) return;
   booking.dropoff = {...point};
   go.on();
   const waits = booking.pickupLocationOperation?.destination?.point === booking.dropoff;

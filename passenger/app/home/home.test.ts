@@ -6,12 +6,13 @@ import * as account from '../account/account.ts';
 import * as steps from '../booking/booking-steps.ts';
 import {bookingPlace} from '../formats.ts';
 import * as status from '../ride/ride-status.ts';
+import {loadRecents} from '../ride/server-rides.ts';
 import {bindScreens} from '../screens.ts';
-import {fakeMap, openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
+import {fakeMap, openShell, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell, TRIP} from '../state.ts';
 import {refreshNearby} from './free-cars.ts';
 import {bindHome, goHome} from './home.ts';
-import {editFavorite, loadRecents, loadSavedPlaces, recentAddressPoints, saveFavorite} from './home-places.ts';
+import {editFavorite, loadSavedPlaces, recentAddressPoints, saveFavorite} from './home-places.ts';
 import {renderHomePickup} from './pickup-card.ts';
 
 vi.mock('../account/account.ts', {spy: true});
@@ -24,7 +25,7 @@ bindScreens();
 const centre = {lat: 42.1437, lng: 24.7496};
 const point = (address: string, more: Partial<BookingPoint> = {}): BookingPoint => ({...centre, address, ...more});
 const ride = (dropoff: BookingPoint, state = 'completed') =>
-  ({status: state, dropoff, pickup: point('тук')}) as RideRecord;
+  ({id: dropoff.address, status: state, times: {}, dropoff, pickup: point('тук')}) as RideRecord;
 const home: SavedPlace = {...point('ул. „Велико Търново“ 18'), type: 'home', label: 'Дом'};
 const work: SavedPlace = {...point('бул. „Руски“ 54', {lat: 42.15}), type: 'work', label: 'Работа'};
 
@@ -108,6 +109,7 @@ test('recent addresses are those of finished rides, each once, five at most and 
     .answer([
       ride(near),
       ride(far('а'), 'cancelled'),
+      ride(far('Моето местоположение')),
       ...['б', 'б', 'в', 'г', 'д', 'е', 'ж'].map(address => ride(far(address))),
     ]);
   await loaded;
@@ -191,6 +193,7 @@ test('a saved address replaces its kind and keeps the others', async () => {
   await places;
   editFavorite('work');
   const saved = saveFavorite(point('Мол Пловдив'));
+  await settled();
   const {body, answer} = page.request('/api/me', 'PATCH');
   expect(body).toEqual({favorites: [home, {...point('Мол Пловдив'), type: 'work', label: 'Работа'}]});
   await answer({favorites: [home]});
@@ -213,6 +216,7 @@ test('a failed or late reading of the account never costs a saved address', asyn
   const answerOfBefore = page.request('/api/me');
   editFavorite('home');
   const saved = saveFavorite(point('нов дом'));
+  await settled();
   const moved = {...point('нов дом'), type: 'home', label: 'Дом'};
   await page.request('/api/me', 'PATCH').answer({favorites: [work, moved]});
   await saved;
@@ -224,6 +228,7 @@ test('a failed or late reading of the account never costs a saved address', asyn
 test('a refused save leaves the search open and the intent alive', async () => {
   editFavorite('home');
   const saved = saveFavorite(home);
+  await settled();
   await page.request('/api/me', 'PATCH').refuse(new Error('Адресът не е приет.'));
   expect(await saved).toBe(false);
   expect(page.toasts).toEqual(['Адресът не е приет.']);
@@ -234,6 +239,7 @@ test('a refused save leaves the search open and the intent alive', async () => {
 test('the wish to save an address ends with the search, and its late success opens no profile', async () => {
   editFavorite('home');
   const saved = saveFavorite(home);
+  await settled();
   page.show('s-home');
   expect(booking.purpose).toBe(TRIP);
   await page.request('/api/me', 'PATCH').answer({favorites: [home]});

@@ -1,15 +1,17 @@
 import {paintMenuName} from '../account/account.ts';
-import {bindPlanned, renderSchedBanner} from '../booking/planned.ts';
+import {renderSchedBanner} from '../booking/planned.ts';
+import {bindPlanned} from '../booking/planned-sheet.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {afterHop, element, isVisible, show} from '../library.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
 import {isLive} from '../ride/ride-record.ts';
+import {loadRecents} from '../ride/server-rides.ts';
 import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';
 import {refreshNearby} from './free-cars.ts';
-import {bindHomePlaces, loadRecents, loadSavedPlaces} from './home-places.ts';
-import {requestInitialPickup} from './pickup.ts';
+import {bindHomePlaces, loadSavedPlaces} from './home-places.ts';
+import {forgetStalePickup, requestInitialPickup} from './pickup.ts';
 import {renderHomePickup} from './pickup-card.ts';
 
 const PICKUP_ZOOM = 16.2;
@@ -33,6 +35,7 @@ export async function goHome({refreshRecents = true, preserveCamera = false} = {
   }
 
   element('home-greeting').textContent = '';
+  forgetStalePickup();
   renderHomePickup();
   renderSchedBanner();
 

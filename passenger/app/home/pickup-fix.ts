@@ -22,7 +22,10 @@ export function acquireAutomaticPickupFix(
     let ended = false;
 
     const usable = () => (best && best.accuracy <= ACCURACY.usable ? best : null);
-    const deadline = setTimeout(() => end(() => resolve(usable())), GIVE_UP);
+    let deadline: ReturnType<typeof setTimeout> | undefined;
+    const countDown = () => {
+      if (!ended) deadline ??= setTimeout(() => end(() => resolve(usable())), GIVE_UP);
+    };
     const aborted = () => end(() => reject(signal.reason));
 
     function end(settle: () => void) {
@@ -37,6 +40,7 @@ export function acquireAutomaticPickupFix(
 
     function reported(position: GeolocationPosition) {
       if (ended) return;
+      countDown();
       const fix = updatePassengerGpsFix(position);
       if (!fix || fix.accuracy > ACCURACY.coarse || (best && fix.accuracy >= best.accuracy)) return;
       const first = best === null;
@@ -51,6 +55,7 @@ export function acquireAutomaticPickupFix(
       return;
     }
     signal.addEventListener('abort', aborted);
+    void permissionGiven().then(countDown);
     try {
       watch = geolocation.watchPosition(reported, failure => end(() => reject(failure)), {
         enableHighAccuracy: true,
@@ -62,4 +67,11 @@ export function acquireAutomaticPickupFix(
       end(() => reject(failure));
     }
   });
+}
+
+/** Settles once the phone no longer asks the passenger, or at once where that cannot be known. */
+async function permissionGiven(): Promise<void> {
+  const permission = await navigator.permissions?.query({name: 'geolocation'}).catch(() => null);
+  if (permission?.state !== 'prompt') return;
+  await new Promise(resolve => permission.addEventListener('change', resolve, {once: true}));
 }

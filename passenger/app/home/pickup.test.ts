@@ -123,6 +123,21 @@ test.each<[string, [after: number, accuracy: number][], accuracy: number | null,
   expect(device.watching).toBe(0);
 });
 
+test('the time for a position runs from the moment when the phone may tell it', async () => {
+  const permission = Object.assign(new EventTarget(), {state: 'prompt'});
+  vi.stubGlobal('navigator', {...navigator, permissions: {query: async () => permission}});
+  let ended = false;
+  const looking = acquireAutomaticPickupFix(device, new AbortController().signal, () => {});
+  void looking.then(() => {
+    ended = true;
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ended).toBe(false);
+  permission.dispatchEvent(new Event('change'));
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(await looking).toBeNull();
+});
+
 test('home finds the pickup by itself and says so meanwhile', async () => {
   requestInitialPickup();
   expect(text('home-pickup-label')).toBe('Търсим местоположението ти…');
@@ -285,6 +300,7 @@ test('a destination that waits for the pickup still does after the page was away
 });
 
 test('an automatic pickup is found anew after a minute away, a chosen one is not', async () => {
+  booking.dropoff = chosen; // a price was looked at meanwhile
   const automatic = {...here, address: STREET};
   booking.pickup = automatic;
   booking.initialPickupRequested = true;

@@ -2,6 +2,9 @@ import {PLOVDIV} from '../../../shared/lib/formats.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {BookingPoint, ReverseAnswer} from '../../../shared/records.ts';
 import type {MobilitySceneProxy} from '../../active/types.ts';
+import {addressFrom} from '../answers.ts';
+import {ask} from '../ask.ts';
+import {orderRunning} from '../booking/edit-lock.ts';
 import {addressSearch} from '../booking/search-state.ts';
 import {followPosition, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../device-position.ts';
 import {pickupFieldText} from '../formats.ts';
@@ -64,9 +67,14 @@ export function resumeHomePickup(): void {
     go.on();
     return;
   }
-  const free = !booking.pickupLocationOperation && !shell.currentRide && !booking.dropoff;
+  const free = !booking.pickupLocationOperation && !shell.currentRide;
   if (!shell.passengerBootReady || !isVisible('s-home') || !free) return;
+  forgetStalePickup();
+  requestInitialPickup();
+}
 
+/** An automatic pickup follows the passenger for as long as nothing is being booked from it. */
+export function forgetStalePickup(): void {
   const automatic = booking.lastAutomaticPickup;
   if (automatic && automatic.point === booking.pickup && Date.now() - automatic.time > STALE) {
     booking.pickup = null;
@@ -75,7 +83,6 @@ export function resumeHomePickup(): void {
     booking.lastAutomaticPickup = null;
     renderHomePickup();
   }
-  requestInitialPickup();
 }
 
 /** Ends a running request at once, without a word. */
@@ -103,7 +110,8 @@ export function pausePassengerLocate(): void {
  */
 export async function locatePassengerPickup(fromSearch = false, initial = false): Promise<void> {
   const button = element<HTMLButtonElement>(fromSearch ? 'btn-dest-locate' : 'btn-home-locate');
-  if (button.disabled || !passengerSessionCurrent() || booking.passengerOrderPending) return;
+  if (button.disabled || !passengerSessionCurrent() || (initial ? booking.passengerOrderPending : orderRunning()))
+    return;
   if (!('geolocation' in navigator)) {
     toast(NO_GEOLOCATION, 'error');
     return;
@@ -171,7 +179,7 @@ export async function locatePassengerPickup(fromSearch = false, initial = false)
 
     const answer = await addressAt(fix, initial, controller);
     if (abandoned()) return;
-    if (answer?.in_service_area !== true) {
+    if (!answer.in_service_area) {
       if (!fromSearch) showCity(map);
       throw new Error(OUTSIDE);
     }
@@ -229,14 +237,9 @@ async function onePosition(initial: boolean, current: () => boolean): Promise<Gp
   return current() ? updatePassengerGpsFix(position) : null;
 }
 
-async function addressAt({lat, lng}: GpsObservation, initial: boolean, controller: AbortController) {
+function addressAt({lat, lng}: GpsObservation, initial: boolean, {signal}: AbortController): Promise<ReverseAnswer> {
   const query = new URLSearchParams({lat: String(lat), lng: String(lng), ...(initial && {label: 'street'})});
-  const deadline = setTimeout(() => controller.abort(new Error(NO_ADDRESS)), REVERSE_LIMIT);
-  try {
-    return await shell.api.get<ReverseAnswer>(`/api/geo/reverse?${query}`, {signal: controller.signal});
-  } finally {
-    clearTimeout(deadline);
-  }
+  return ask('GET', `/api/geo/reverse?${query}`, {signal, limit: REVERSE_LIMIT, late: NO_ADDRESS, read: addressFrom});
 }
 
 function paintLocating(

@@ -1,11 +1,13 @@
 import type {BookingPoint, LatLng, ReverseAnswer} from '../../../shared/records.ts';
 import type {FlatMap, MobilitySceneProxy, RendererMap} from '../../active/types.ts';
+import {addressFrom} from '../answers.ts';
+import {ask} from '../ask.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, MY_LOCATION_LABEL} from '../formats.ts';
 import {pickupAddressAtFix} from '../home/pickup-label.ts';
 import {element} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
-import {type GpsObservation, type PinTarget, shell} from '../state.ts';
+import type {GpsObservation, PinTarget} from '../state.ts';
 import {type PinFrame, pinFrame, sameFrame} from './pin-frame.ts';
 
 const ZOOM = 17;
@@ -245,7 +247,7 @@ export function createPinEditor(
       purpose,
       ...(landmark && {label: 'street'}),
     });
-    return limited(signal, limit => shell.api.get<ReverseAnswer>(`/api/geo/reverse?${query}`, {signal: limit}));
+    return limited(signal, limit => ask('GET', `/api/geo/reverse?${query}`, {signal: limit, read: addressFrom}));
   }
 
   function labelAt(address: string, onEdited: boolean): string {

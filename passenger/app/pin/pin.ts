@@ -7,6 +7,7 @@ import {bookingLocked} from '../booking/booking-steps.ts';
 import {openDest, queueDestinationSearch} from '../booking/search.ts';
 import {addressSearch, type ReturnQuery} from '../booking/search-state.ts';
 import {applyBookingStop} from '../booking/stops.ts';
+import {whenReconnected} from '../connection.ts';
 import {saveFavorite} from '../home/home-places.ts';
 import {renderHomePickup} from '../home/pickup-card.ts';
 import {afterHop, element, isVisible, type ScreenId, show, toast, visibleScreen} from '../library.ts';
@@ -222,7 +223,7 @@ export function bindPin(): void {
   element('btn-pin-confirm').addEventListener('click', () => void confirmPin());
   element('btn-pin-back').addEventListener('click', cancelPin);
   window.addEventListener('resize', () => pinEditor?.resize());
-  window.addEventListener('ostrel-connection-restored', () => {
+  whenReconnected(() => {
     if (!validatedPin) pinEditor?.retry();
   });
   document.addEventListener('screenchange', event => {

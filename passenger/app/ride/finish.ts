@@ -1,6 +1,8 @@
 import {$$} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
+import {rideFrom} from '../answers.ts';
+import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
 import {element, isVisible, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
@@ -197,7 +199,11 @@ async function sendRating(): Promise<void> {
   showRatingFeedback('Изпращаме оценката…', 'sending');
 
   const path = `/api/rides/${encodeURIComponent(ride.id)}`;
-  const saved = await shell.api.post(`${path}/rate`, rating).then(
+  const saved = await ask('POST', `${path}/rate`, {
+    body: rating,
+    limit: CHANGE_LIMIT,
+    read: answer => answer || null,
+  }).then(
     () => rating,
     // the answer may have been lost and not the rating
     () => storedRating(path),
@@ -215,7 +221,7 @@ async function sendRating(): Promise<void> {
 }
 
 async function storedRating(path: string): Promise<RideRating | null> {
-  const ride = await shell.api.get<RideRecord>(path).catch(() => null);
+  const ride = await ask('GET', path, {read: rideFrom}).catch(() => null);
   return ride?.passenger_rating ?? null;
 }
 

@@ -2,7 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {SESSION_CHANGES, settled} from '../shell.fixture.ts';
 import {booking, shell, TRIP} from '../state.ts';
-import {dialogTitle, openRide, ride, visible} from './ride.fixture.ts';
+import {dialogTitle, openRide, ride, tellRides, visible} from './ride.fixture.ts';
 import {
   cancelRide,
   confirmActiveCancel,
@@ -34,6 +34,7 @@ test('a search is cancelled with one tap, however often it is given; a failure l
   void cancelRide();
   expect(cancels()).toHaveLength(1);
   await cancels()[0]?.refuse();
+  await tellRides(page, [ride()]);
   expect([page.toasts, visible()]).toEqual([['Няма връзка.'], 's-searching']);
 
   void cancelRide();
@@ -41,15 +42,25 @@ test('a search is cancelled with one tap, however often it is given; a failure l
   expect([page.toasts.at(-1), visible()]).toEqual(['Поръчката е отменена.', 's-home']);
 });
 
-test('a cancel that nobody answers can be tried again after 20 s', async () => {
+test('a cancellation whose answer was lost is no failure', async () => {
+  renderRide(ride({version: 1}));
+  void cancelRide();
+  await cancels()[0]?.answer(null);
+  await tellRides(page, [ride({version: 2, status: 'cancelled'})]);
+  expect([page.toasts, visible()]).toEqual([['Поръчката е отменена.'], 's-home']);
+});
+
+test('a cancel that nobody answers can be tried again', async () => {
   vi.useFakeTimers();
   renderRide(ride());
   void cancelRide();
   await vi.advanceTimersByTimeAsync(20_000);
+  await tellRides(page, [ride()]);
   expect(page.toasts).toEqual(['Връзката е прекъсната. Опитайте отново.']);
   void cancelRide();
   expect(cancels()).toHaveLength(2);
   await cancels()[1]?.refuse();
+  await tellRides(page, [ride()]);
 });
 
 test.each(SESSION_CHANGES)('the answer of a cancel comes to nothing after %s', async (_, change) => {
@@ -124,15 +135,24 @@ test('a change carries the revision that the passenger saw, and its echo is know
 });
 
 test.each([
-  ['ADDRESS_VERSION_CHANGED', 409, 'Дестинацията беше променена междувременно. Провери и опитай пак.', true],
-  ['OUTSIDE_SERVICE_AREA', 422, 'Адресът е извън зоната на обслужване.', true],
-  ['SOMETHING_ELSE', 500, 'Отказано.', false],
-])('a change refused with %s is explained', async (code, status, words, read) => {
+  ['ADDRESS_VERSION_CHANGED', 409, 'Дестинацията беше променена междувременно. Провери и опитай пак.'],
+  ['OUTSIDE_SERVICE_AREA', 422, 'Адресът е извън зоната на обслужване.'],
+  ['SOMETHING_ELSE', 500, 'Отказано.'],
+])('a change refused with %s is explained, and the ride is read again', async (code, status, words) => {
   choose();
   const request = await send();
   await request.refuse(refusal(code, status));
+  await tellRides(page, [ride({status: 'assigned'})]);
   expect([page.toasts, dialogTitle()]).toEqual([[words], null]);
-  expect(page.requests.some(({path}) => path === '/api/rides/r1')).toBe(read);
+  expect(page.requests.some(({path}) => path === '/api/rides/r1')).toBe(true);
+});
+
+test('a change whose answer was lost is found in the ride', async () => {
+  choose();
+  const request = await send();
+  await request.refuse();
+  await tellRides(page, [ride({status: 'assigned', address_version: 5})]);
+  expect([result(), page.toasts]).toEqual(['Дестинацията е променена.', []]);
 });
 
 test('a trip that would be too short keeps the old destination and the way out', async () => {

@@ -1,13 +1,15 @@
 import {esc} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {AddressChangeAnswer, AddressChangeRequest, BookingPoint, Id, RideRecord} from '../../../shared/records.ts';
+import {rideFrom} from '../answers.ts';
+import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerMoneyRange, passengerQuoteCurrency} from '../formats.ts';
 import {element, messageOf, toast} from '../library.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
-import {refreshCurrentRide} from './reread.ts';
 import {destinationChangeable, isDriverBound} from './ride-record.ts';
+import {checkRides, lookWhatBecame} from './server-rides.ts';
 
 /* What the passenger may do to an order that is running: cancel it, and send it somewhere else. */
 
@@ -19,8 +21,6 @@ function workOn({id}: RideRecord): () => boolean {
 
 // Cancelling
 
-const CANCEL_LIMIT = 20_000; // ms; then the passenger may try again
-
 let cancelling: {id: Id} | null = null;
 
 export async function cancelRide(): Promise<void> {
@@ -31,21 +31,16 @@ export async function cancelRide(): Promise<void> {
   const current = workOn(ride);
   const button = element('btn-cancel-search');
   button.ariaBusy = 'true';
-  const request = new AbortController();
-  const deadline = setTimeout(() => request.abort(new Error('Връзката е прекъсната. Опитайте отново.')), CANCEL_LIMIT);
-
   try {
-    const {signal} = request;
-    const cancelled = await shell.api.post<RideRecord>(
-      `/api/rides/${encodeURIComponent(ride.id)}/cancel`,
-      {},
-      {signal},
-    );
-    if (cancelled && current()) go.ride(cancelled);
+    const path = `/api/rides/${encodeURIComponent(ride.id)}/cancel`;
+    const cancelled = await ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: rideFrom});
+    if (!current()) return;
+    shell.rideRevision++;
+    go.ride(cancelled);
   } catch (failure) {
+    await lookWhatBecame(failure);
     if (current()) toast(messageOf(failure), 'error');
   } finally {
-    clearTimeout(deadline);
     if (cancelling === mine) {
       cancelling = null;
       button.ariaBusy = null;
@@ -173,30 +168,40 @@ export function confirmDestinationEdit(point: BookingPoint): void {
     ownAddressChange = own;
     try {
       const path = `/api/rides/${encodeURIComponent(ride.id)}/address`;
-      const answer = await shell.api.post<AddressChangeAnswer>(path, change);
+      const answer = await ask('POST', path, {body: change, limit: CHANGE_LIMIT, read: changeFrom});
       if (!current()) return;
-      result.textContent = destinationChangeResult(passengerEstimateRange(answer?.new_estimate));
-      confirm.textContent = 'Готово';
-      confirm.disabled = false;
-      confirm.removeEventListener('click', send);
-      confirm.addEventListener('click', closeModal);
-      refuse.hidden = true;
-      void refreshCurrentRide();
+      changed(passengerEstimateRange(answer.new_estimate));
+      void checkRides();
     } catch (failure) {
-      if (ownAddressChange === own) ownAddressChange = null;
-      if (current()) refused(failure);
+      const {code}: {code?: unknown} = Object(failure);
+      const explained = typeof code === 'string' && ADDRESS_CHANGE_ERRORS.has(code);
+      if (!explained) await lookWhatBecame(failure);
+      const arrived = !explained && shell.currentRide?.address_version === own.version;
+      if (!arrived && ownAddressChange === own) ownAddressChange = null;
+      if (!current()) return;
+      if (arrived) changed(null);
+      else refused(failure);
     }
   }
 
+  function changed(range: string | null) {
+    result.textContent = destinationChangeResult(range);
+    confirm.textContent = 'Готово';
+    confirm.disabled = false;
+    confirm.removeEventListener('click', send);
+    confirm.addEventListener('click', closeModal);
+    refuse.hidden = true;
+  }
+
   function refused(failure: unknown) {
-    const {code, status}: {code?: string; status?: number} = Object(failure);
+    const {code}: {code?: string} = Object(failure);
     if (code === 'RIDE_TOO_SHORT') {
       result.textContent = `${messageOf(failure)} Дестинацията остава без промяна.`;
       return;
     }
     toast(ADDRESS_CHANGE_ERRORS.get(code ?? '') ?? messageOf(failure), 'error');
     if (confirm.isConnected) closeModal({instant: true});
-    if (status === 409 || status === 422) void refreshCurrentRide();
+    void checkRides();
   }
 }
 
@@ -205,6 +210,9 @@ export function destinationChangeResult(range: string | null): string {
   if (!range) return 'Дестинацията е променена.';
   return `Дестинацията е променена. Нова прогноза ≈ ${range}${range.endsWith('.') ? '' : '.'}`;
 }
+
+const changeFrom = (answer: unknown) =>
+  typeof answer === 'object' && answer !== null ? (answer as AddressChangeAnswer) : null;
 
 type NewEstimate = AddressChangeAnswer['new_estimate'];
 

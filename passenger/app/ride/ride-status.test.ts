@@ -2,9 +2,8 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
-import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
+import {settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
-import {refreshCurrentRide} from './reread.ts';
 import {openRide, ride, visible} from './ride.fixture.ts';
 import {finishActiveRide, onDriverPosition, renderRide, resetOrderState} from './ride-status.ts';
 import {searchingText} from './searching.ts';
@@ -170,40 +169,6 @@ test('a planned order goes to home’s tickets and disturbs neither a ride nor a
 
   renderRide({...planned, scheduled_pending: false});
   expect([visible(), shell.scheduledRides.size]).toEqual(['s-searching', 0]);
-});
-
-type Overtaken = [string, (page: ReturnType<typeof openRide>) => unknown];
-
-test.each<Overtaken>([
-  ['a newer event came', () => shell.rideRevision++],
-  ['the line was lost again', () => shell.rideRefreshGeneration++],
-  ['the page started anew', () => shell.bootGeneration++],
-  ['another ride is current', () => renderRide(ride({id: 'r9', status: 'assigned'}))],
-  ...SESSION_CHANGES.map(([how, change]): Overtaken => [how, ({session}) => change(session)]),
-])('a re-read that was overtaken because %s changes nothing and complains of nothing', async (_, change) => {
-  for (const outcome of ['answer', 'refuse'] as const) {
-    page = openRide();
-    renderRide(ride({status: 'assigned'}));
-    const read = refreshCurrentRide();
-    change(page);
-    const screen = visible();
-    const request = page.request('/api/rides/r1');
-    await (outcome === 'answer' ? request.answer(ride({status: 'completed'})) : request.refuse());
-    expect(await read).toBeNull();
-    expect(visible()).toBe(screen);
-    expect(page.screen.activeStatus).not.toHaveBeenCalled();
-  }
-});
-
-test('a re-read shows the ride as it is, and a failed one says so on the ride’s line', async () => {
-  renderRide(ride({status: 'assigned'}));
-  void refreshCurrentRide();
-  await page.request('/api/rides/r1').refuse();
-  expect(page.screen.activeStatus).toHaveBeenCalledWith('connection', 'Не успяхме да обновим пътуването');
-  const read = refreshCurrentRide();
-  await page.request('/api/rides/r1').answer(ride({status: 'completed'}));
-  expect((await read)?.status).toBe('completed');
-  expect(visible()).toBe('s-rate');
 });
 
 test('only positions of the car that comes for this ride reach its map', () => {

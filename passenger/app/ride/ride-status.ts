@@ -1,5 +1,6 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
+import {request} from '../ask.ts';
 import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
 import {invalidateAddressSearch} from '../booking/search-state.ts';
 import {invalidatePassengerQuote} from '../booking/shown-quote.ts';
@@ -13,9 +14,11 @@ import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
+import {unfollow} from './following.ts';
 import {syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showSearching} from './searching.ts';
+import {follow, listen} from './server-rides.ts';
 
 /**
  * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
@@ -29,6 +32,10 @@ export function renderRide(ride: RideRecord): void {
   }
 
   const before = shell.currentRide?.id === ride.id ? shell.currentRide : null;
+  if (!isLive(ride) && !isFinished(ride)) {
+    if (!before) keepStrange(ride); // else what is on the screen still lets the passenger act
+    return;
+  }
   if (before?.status === 'completed' && ride.status === 'completed') {
     repeatCompleted(ride);
     return;
@@ -54,7 +61,9 @@ export function renderRide(ride: RideRecord): void {
   shell.scheduledRides.delete(ride.id);
   if (!before) setPassengerChatUnread(false);
   shell.currentRide = ride;
-  if (isLive(ride)) shell.ws?.subscribeRide(ride.id);
+  shell.strangeRide = null;
+  if (isLive(ride)) follow(ride.id);
+  listen();
   page.OstrelRideUpdates?.syncNative();
   paintWalkingDirections(ride);
   syncActiveCancelConfirm(ride);
@@ -99,9 +108,15 @@ function keepPlanned(ride: RideRecord): void {
   }
   const known = shell.scheduledRides.has(ride.id);
   shell.scheduledRides.set(ride.id, ride);
-  shell.ws?.subscribeRide(ride.id);
+  follow(ride.id);
   renderSchedBanner();
   if (!known && !shell.currentRide) void go.home();
+}
+
+function keepStrange(ride: RideRecord): void {
+  shell.strangeRide = ride;
+  renderSchedBanner();
+  if (!shell.currentRide) void go.home();
 }
 
 /** The final sum can come after the end. */
@@ -160,7 +175,7 @@ function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): v
 function renderActive(ride: RideRecord): void {
   // a live ride that comes during a completion hold ends it, before anything of the new ride is drawn
   if (!isVisible('s-active') || shell.activeRideHold) show('s-active');
-  page.renderActiveRideView?.(ride, (path, {method = 'GET', body} = {}) => shell.api.request(method, path, body));
+  page.renderActiveRideView?.(ride, (path, {method = 'GET', body} = {}) => request(method, path, {body}));
   paintPassengerGps('s-active');
 }
 
@@ -201,6 +216,8 @@ export function resetOrderState(goToHome = true): void {
     rejectedDropoff: null,
     scheduleEnabled: false,
     passengerBookingRequest: null,
+    passengerOrderPending: false,
+    lostOrder: null,
     initialPickupRequested: false,
     lastAutomaticPickup: null,
   });
@@ -222,7 +239,7 @@ export function resetOrderState(goToHome = true): void {
 
 function forgetCurrentRide(id: Id | undefined): void {
   if (id === undefined) return;
-  shell.ws?.unsubscribeRide(id);
+  unfollow(id);
   shell.currentRide = null;
   page.OstrelRideUpdates?.syncNative();
 }

@@ -1,8 +1,9 @@
 import {vi} from 'vitest';
 import {page} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
-import {fakeMap, openShell} from '../shell.fixture.ts';
+import {fakeMap, type HeldRequest, openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
+import {isLive, pendingSchedule} from './ride-record.ts';
 
 export const ride = (change: Partial<RideRecord> = {}): RideRecord => ({
   id: 'r1',
@@ -49,3 +50,20 @@ export function openRide(screen = 's-home') {
 
 export const visible = () => document.querySelector('.screen.visible')?.id;
 export const dialogTitle = () => document.querySelector('#modal-holder h2')?.textContent ?? null;
+
+const told = new WeakSet<HeldRequest>();
+
+/** The server's answers to everything that the page asks about the passenger's rides, until it asks no more. */
+export async function tellRides({requests}: {requests: HeldRequest[]}, rides: RideRecord[]): Promise<void> {
+  const asked = () =>
+    requests.find(one => !told.has(one) && one.method === 'GET' && /^\/api\/rides(\/[^/]+)?$/.test(one.path));
+  for (let request = asked(); request; request = asked()) {
+    told.add(request);
+    const id = request.path.split('/')[3];
+    const one =
+      id === 'active' ? rides.find(each => isLive(each) && !pendingSchedule(each)) : rides.find(each => each.id === id);
+    if (id && id !== 'active' && !one)
+      await request.refuse(Object.assign(new Error('Няма такъв курс.'), {status: 404}));
+    else await request.answer(id ? (one ?? null) : rides);
+  }
+}

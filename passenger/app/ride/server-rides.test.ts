@@ -1,0 +1,142 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {RideRecord} from '../../../shared/records.ts';
+import {onWsMessage} from '../events.ts';
+import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
+import {booking, shell} from '../state.ts';
+import {openRide, ride, tellRides, visible} from './ride.fixture.ts';
+import {renderRide} from './ride-status.ts';
+import {checkRides, refreshCurrentRide} from './server-rides.ts';
+
+let page: ReturnType<typeof openRide>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  page = openRide();
+});
+afterEach(() => vi.useRealTimers());
+
+const asked = () => page.requests.filter(({path}) => path === '/api/rides').length;
+const assigned = (change: Partial<RideRecord> = {}) => ride({status: 'assigned', version: 4, ...change});
+const update = (record: unknown) => onWsMessage({type: 'ride_update', ride: record as RideRecord});
+
+test('a reading serves all who ask meanwhile, and is made once more when there was another reason', async () => {
+  const all = [checkRides(), checkRides(), checkRides()];
+  expect(asked()).toBe(1);
+  await page.request('/api/rides/active').answer(null);
+  await page.requests.find(({path}) => path === '/api/rides')?.answer([]);
+  expect(asked()).toBe(2);
+  await tellRides(page, []);
+  expect(await Promise.all(all)).toEqual([true, true, true]);
+  expect(asked()).toBe(2);
+});
+
+test('a reading that fails says so on the ride’s line, and is tried again until it succeeds', async () => {
+  renderRide(assigned());
+  const read = refreshCurrentRide();
+  await page.request('/api/rides/r1').refuse();
+  expect(await read).toBeNull();
+  expect(page.screen.activeStatus).toHaveBeenCalledWith('connection', 'Не успяхме да обновим пътуването');
+  await vi.advanceTimersByTimeAsync(2000);
+  await tellRides(page, [assigned({status: 'completed', version: 5})]);
+  expect(visible()).toBe('s-rate');
+});
+
+type Overtaken = [string, (page: ReturnType<typeof openRide>) => unknown];
+
+test.each<Overtaken>([
+  ['newer news came', () => renderRide(assigned({status: 'in_progress', version: 6}))],
+  ['the page started anew', () => shell.bootGeneration++],
+  ['another ride is current', () => renderRide(ride({id: 'r9', status: 'assigned'}))],
+  ...SESSION_CHANGES.map(([how, change]): Overtaken => [how, ({session}) => change(session)]),
+])('what was read before %s changes nothing', async (_, change) => {
+  renderRide(assigned());
+  void checkRides();
+  change(page);
+  const before = [visible(), shell.currentRide];
+  await page.request('/api/rides/r1').answer(assigned({status: 'completed', version: 5}));
+  expect([visible(), shell.currentRide]).toEqual(before);
+});
+
+test('a ride that the server does not know any more gives way to home', async () => {
+  renderRide(assigned());
+  void checkRides();
+  await tellRides(page, []);
+  expect([visible(), shell.currentRide]).toEqual(['s-home', null]);
+});
+
+test('planned rides come, change and go with the server’s list, and leave a booking alone', async () => {
+  const planned = (id: string, change: Partial<RideRecord> = {}) =>
+    ride({id, version: 1, scheduled_pending: true, scheduled_for: '2099-06-01T04:30:00Z', ...change});
+  page.show('s-options');
+  booking.dropoff = ride().dropoff;
+  void checkRides();
+  await tellRides(page, [planned('r2'), planned('r3')]);
+  void checkRides();
+  await tellRides(page, [
+    planned('r2', {status: 'cancelled', version: 2}),
+    planned('r3', {version: 2, note: 'вход Б'}),
+  ]);
+  expect([...shell.scheduledRides.values()].map(({id, note}) => [id, note])).toEqual([['r3', 'вход Б']]);
+  expect([visible(), booking.dropoff]).toEqual(['s-options', ride().dropoff]);
+});
+
+const notice = (ride_id: string, type = 'ride_assigned') =>
+  onWsMessage({type: 'notification', notification: {type, title: 'Намерихме такси', body: '', payload: {ride_id}}});
+
+test.each<[string, () => unknown, RideRecord]>([
+  ['a notification names a ride that was ordered elsewhere', () => notice('r7'), assigned({id: 'r7'})],
+  [
+    'a notification knows more than the ride on the screen',
+    () => {
+      renderRide(ride({version: 1}));
+      notice('r1');
+    },
+    assigned(),
+  ],
+  [
+    'an older record comes after a newer one',
+    () => {
+      renderRide(assigned());
+      update(ride({version: 2}));
+      expect(visible()).toBe('s-searching');
+    },
+    assigned(),
+  ],
+  [
+    'another ride is under way than the one on the screen',
+    () => {
+      renderRide(ride({id: 'old', status: 'completed'}));
+      update(assigned());
+    },
+    assigned(),
+  ],
+  ['an event cannot be read', () => update({status: 7}), assigned()],
+  [
+    'a live ride has been silent for long',
+    async () => {
+      renderRide(ride({version: 1}));
+      await vi.advanceTimersByTimeAsync(1000);
+      await tellRides(page, [ride({version: 1})]);
+      await vi.advanceTimersByTimeAsync(30_000);
+    },
+    assigned(),
+  ],
+])('the rides are read again when %s', async (_, happens, now) => {
+  await happens();
+  await vi.advanceTimersByTimeAsync(350);
+  await tellRides(page, [now]);
+  await settled();
+  expect([visible(), shell.currentRide]).toEqual(['s-active', now]);
+});
+
+test('wrong types in a ride cost only what they say', async () => {
+  const broken = {...ride(), pickup: {address: 7}, dropoff: null, stops: 'x', driver: {name: {}}, times: [], note: 3};
+  void checkRides();
+  await tellRides(page, [broken as unknown as RideRecord]);
+  expect([visible(), text('searching-pickup'), text('searching-dropoff')]).toEqual([
+    's-searching',
+    'Място на вземане',
+    'Дестинация',
+  ]);
+});

@@ -24,6 +24,7 @@ export class Receiver {
   #next = 0;
   /** Metres to the east and north; what is off now is off in much the same way a moment later. */
   #off: [east: number, north: number] = [0, 0];
+  #course: number | null = null;
   /** Metres that are usual between these houses. */
   #blur = 7;
 
@@ -61,14 +62,14 @@ export class Receiver {
     const chance = this.#chance;
     const [east, north] = this.#off;
     const rolls = speed > 1.5;
-    const turned = (heading + chance.range(-9, 9) + 360) % 360;
+    if (rolls) this.#course = Math.round(heading + chance.range(-9, 9) + 360) % 360;
     return {
       at: this.#next,
       lat: lat + north / DEGREE,
       lng: lng + east / DEGREE / Math.cos((lat * Math.PI) / 180),
       accuracy: Math.round(Math.max(5, this.#blur * chance.range(1, 1.7))),
-      // A car that stands tells no direction, or any.
-      heading: rolls ? Math.round(turned) % 360 : chance.likely(0.6) ? null : Math.round(chance.range(0, 359)),
+      // A receiver that stands knows no direction; some go on with their last one.
+      heading: rolls || chance.likely(0.3) ? this.#course : null,
       speed: Math.round(Math.max(0, rolls ? speed + chance.range(-0.8, 0.8) : chance.range(0, 0.6)) * 10) / 10,
     };
   }

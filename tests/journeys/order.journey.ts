@@ -130,7 +130,7 @@ test('a ride for tomorrow 7:30 with a stop, a note, a voucher and a department w
   await expect(page.locator('#s-home')).toBeVisible();
 });
 
-test('an order whose answer is lost is placed once, however often the button is pressed', async ({
+test('an order whose answer is lost is placed once, and its ride is shown all the same', async ({
   page,
   context,
   control,
@@ -140,23 +140,14 @@ test('an order whose answer is lost is placed once, however often the button is 
   await signIn(page);
   await openHome(page, context);
   await quoteTo(page, 'Централна гара');
-  const orders = ordersOf(page);
-  let lost = 0;
   await page.route('**/api/rides', async route => {
-    if (route.request().method() !== 'POST' || lost === 2) return route.continue();
-    lost++;
+    if (route.request().method() !== 'POST') return route.continue();
     await route.fetch(); // the taxi is ordered, and nobody here hears of it
     await route.abort();
   });
-  for (let attempt = 1; attempt <= 2; attempt++) {
-    await order(page).dblclick();
-    await expect(page.locator('.toast.error')).toHaveCount(1);
-    await expect(order(page)).toBeEnabled();
-    await page.locator('.toast.error').waitFor({state: 'detached'});
-  }
-  await order(page).click();
+  await order(page).dblclick();
   await expect(page.locator('#s-searching')).toBeVisible();
-  expect(new Set(orders.map(({client_request_id}) => client_request_id)).size).toBe(1);
+  await expect(page.locator('.toast.error')).toHaveCount(0);
   expect(await ridesOf(page)).toHaveLength(1);
 });
 

@@ -1,3 +1,4 @@
+import {metresApart} from '../../../shared/ground.ts';
 import type {CameraFrame, LatLng} from '../types.ts';
 import {wrappedDifference} from './camera.ts';
 import {groundOffset, groundPoint, metreScale, onGround, seenFrom} from './ground-fit.ts';
@@ -5,6 +6,7 @@ import {groundOffset, groundPoint, metreScale, onGround, seenFrom} from './groun
 /** How fast each part of the picture answers, 1/s; the larger the quicker. */
 const PACE = {turn: 4.5, zoom: 2.6, tilt: 3, car: 4.5};
 const PAUSE = 1; // s without a frame; then the camera sets off gently again
+const JUMP = 25; // m that no car drives from one frame to the next
 
 interface Picture {
   bearing: number;
@@ -25,18 +27,28 @@ export class SteadyCamera {
   /** Per second. */
   #speed = STILL;
   #last = Number.NEGATIVE_INFINITY;
+  #car: LatLng | null = null;
   /** The picture stands, as far as anybody could see. */
   settled = true;
+
+  /** Something else held the camera: it sets off from wherever that is. */
+  letGo(): void {
+    this.#last = Number.NEGATIVE_INFINITY;
+  }
 
   /** The next frame between the one that is `shown` and the one that is `wanted` for a car. */
   sample(shown: CameraFrame, wanted: CameraFrame, car: LatLng, now: number): CameraFrame {
     const passed = (now - this.#last) / 1000;
-    const paused = !(passed >= 0 && passed <= PAUSE);
-    if (paused) this.#speed = STILL;
+    const goesOn = passed >= 0 && passed <= PAUSE;
+    const before = goesOn ? this.#car : null;
+    // A camera at rest has had no frames to count the time by.
+    const seconds = goesOn && !this.settled ? passed : 1 / 60;
+    if (!goesOn) this.#speed = STILL;
     this.#last = now;
-    const seconds = paused ? 1 / 60 : passed;
+    this.#car = car;
 
-    const from = picture(shown, car);
+    // What was shown goes along with a car that drives; one that is suddenly elsewhere is gone after.
+    const from = picture(shown, before && metresApart(before, car) < JUMP ? before : car);
     const to = picture(wanted, car);
     to.bearing = from.bearing + wrappedDifference(to.bearing, from.bearing);
     const speed = {...this.#speed};

@@ -161,9 +161,11 @@ export class RideComposition {
     const {car, view, departure, corridor, map, taxi} = this.#scene;
     const wanted = this.compose(now);
     if (!wanted || !car.pose || !map) return wanted;
+    const led = departure.holds || view.returns || reduced() || !taxi.wasSeen(now);
+    if (led) this.#hand.letGo();
     if (departure.holds) return departure.holding(wanted, car.pose, now);
     if (view.returns) return view.returning(wanted, car.pose, now);
-    if (reduced() || !taxi.wasSeen(now)) return wanted;
+    if (led) return wanted;
     const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, now);
     if (!this.#hand.settled || corridor.turning) this.keepPainting();
     return frame;
@@ -243,6 +245,11 @@ export class RideComposition {
       if (!moves) this.stopPainting();
       return moves;
     });
+  }
+
+  /** A finger holds the map. */
+  letGo(): void {
+    this.#hand.letGo();
   }
 
   stopPainting(): void {

@@ -151,6 +151,7 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override renderPose(): void {
     if (!this.isVisible()) return;
+    if (this.gestures.gestureOrigin) this.composition.letGo();
     super.renderPose();
     this.#prepareApproachDetail();
     this.taxi.reportFraming();

@@ -1,0 +1,41 @@
+import {expect, test} from 'vitest';
+import type {CameraFrame, LatLng} from '../types.ts';
+import {SteadyCamera} from './steady-camera.ts';
+
+const START = {lat: 42.14, lng: 24.75};
+const north = (metres: number) => ({...START, lat: START.lat + metres / 111_320});
+const over = ({lng, lat}: LatLng, more: Partial<CameraFrame> = {}): CameraFrame => ({
+  center: [lng, lat],
+  bearing: 0,
+  zoom: 18,
+  pitch: 50,
+  padding: {top: 0, bottom: 0, left: 0, right: 0},
+  ...more,
+});
+
+/** Follows a car that drives north at 15 m/s; answers the frame after so many seconds. */
+function follow(seconds: number, fps: number, wish: Partial<CameraFrame>, shown = over(START)) {
+  const camera = new SteadyCamera();
+  let frame = shown;
+  let car = START;
+  for (let t = 0; t <= seconds * 1000; t += 1000 / fps) {
+    car = north((15 * t) / 1000);
+    frame = camera.sample(frame, over(car, wish), car, t);
+  }
+  return {frame, behind: (car.lat - frame.center[1]) * 111_320, camera};
+}
+
+test('a car at full speed stays where it is in the picture', () => {
+  for (const fps of [60, 12]) expect(Math.abs(follow(3, fps, {}).behind)).toBeLessThan(0.1);
+});
+
+test('another picture is reached within a good second, on a slow phone too, and never overshot', () => {
+  const wish = {zoom: 16, bearing: 350, pitch: 20};
+  for (const fps of [60, 12]) {
+    const {frame} = follow(0.5, fps, wish);
+    expect(frame.zoom).toBeGreaterThan(16.6);
+    expect(frame.zoom).toBeLessThan(17.7);
+  }
+  const {frame, camera} = follow(4, 60, wish);
+  expect([frame.zoom, frame.pitch, camera.settled]).toEqual([16, 20, true]);
+});

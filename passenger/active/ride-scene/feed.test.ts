@@ -1,0 +1,228 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
+import type {NavigationSnapshot} from '../../../shared/records.ts';
+import {ASSIGNED_AT, DROPOFF, fixAt, PICKUP, rideRecord, rideScene} from './ride.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
+
+beforeEach(() => void vi.useFakeTimers({now: Date.parse(ASSIGNED_AT) + 5000}));
+afterEach(() => void vi.useRealTimers());
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const CAR = {lat: 42.14, lng: 24.75};
+const north = (metres: number) => ({...CAR, lat: CAR.lat + metres / 111_320});
+const STREET = [0, 300, 600].map((metres): [number, number] => [north(metres).lat, CAR.lng]);
+const assignment = {driver_id: 'd_1', assigned_at: ASSIGNED_AT};
+
+function snapshotOf(more: Partial<NavigationSnapshot> = {}): NavigationSnapshot {
+  return {ride_id: 'r_1', status: 'assigned', assignment, route: {geometry: STREET, approximate: false}, ...more};
+}
+
+describe('a fix', () => {
+  test.each([
+    ['of another ride', {ride_id: 'r_2'}],
+    ['of another driver', {driver_id: 'd_2'}],
+    ['of an earlier assignment', {assigned_at: '2026-05-14T07:00:00.000Z'}],
+    ['from nowhere', {lat: 91}],
+    ['without a time', {ts: 'soon'}],
+    ['from the future', {ts: new Date(Date.parse(ASSIGNED_AT) + 5000 + 30_100).toISOString()}],
+  ])('%s is ignored', async (_, wrong) => {
+    const {scene} = await rideScene();
+    scene.setRide(rideRecord());
+    scene.position(fixAt(CAR, 0, wrong));
+    await pass(50);
+    expect(scene.car.pose).toBeNull();
+  });
+
+  test('needs no names of driver and assignment, and an older one never moves the car back', async () => {
+    const {scene} = await rideScene();
+    scene.setRide(rideRecord());
+    const {driver_id: _, assigned_at: __, ...plain} = fixAt(CAR);
+    scene.position(plain);
+    scene.position(fixAt(north(80), 4));
+    await pass(50);
+    expect(scene.car.pose).toMatchObject(CAR);
+  });
+
+  test('that grows old is shown as the last known position, once, until a fresh one comes', async () => {
+    const {scene, heard} = await rideScene();
+    scene.setRide(rideRecord());
+    scene.position(fixAt(CAR));
+    heard('status');
+    await pass(59_900);
+    expect(heard('status').filter(([kind]) => kind === 'gps')).toEqual([]);
+    heard('eta');
+    await pass(200);
+    expect(heard('status')).toContainEqual(['gps', 'Последна известна позиция']);
+    expect(heard('eta')).toEqual([[null, null]]);
+    expect(scene.car.pose).toMatchObject(CAR);
+    scene.position(fixAt(north(40)));
+    expect(heard('status')).toContainEqual(['gps', '']);
+  });
+
+  test('that came before the first road glides onto it', async () => {
+    const beside = {...north(100), lng: CAR.lng + 6 / 82_500};
+    const fix = fixAt(beside);
+    const {scene} = await rideScene({
+      snapshot: () => new Promise(resolve => setTimeout(() => resolve(snapshotOf({position: fix})), 500)),
+    });
+    scene.setRide(rideRecord());
+    scene.position(fix);
+    await pass(400);
+    expect(scene.car.pose).toMatchObject(beside);
+    await pass(1000);
+    expect(scene.car.pose?.lng).toBeCloseTo(CAR.lng, 9);
+  });
+});
+
+describe('a snapshot', () => {
+  test('is asked for at most every 3 s, however many fixes come', async () => {
+    const {scene, requests} = await rideScene({snapshot: snapshotOf});
+    scene.setRide(rideRecord());
+    expect(requests).toEqual(['/api/rides/r_1/navigation']);
+    for (let second = 1; second <= 9; second++) {
+      await pass(1000);
+      scene.position(fixAt(north(10 * second)));
+    }
+    expect(requests).toHaveLength(4);
+  });
+
+  test('tells the arrival also when a newer fix has overtaken its position', async () => {
+    const old = fixAt(CAR);
+    const {scene, heard} = await rideScene({
+      snapshot: () => new Promise(resolve => setTimeout(() => resolve(snapshotOf({position: old, eta_s: 90})), 1000)),
+    });
+    scene.setRide(rideRecord());
+    heard('eta');
+    await pass(500);
+    scene.position(fixAt(north(30)));
+    await pass(1000);
+    expect(heard('eta')).toEqual([[90, Date.parse(old.ts), false]]);
+    expect(scene.feed.position).toMatchObject(north(30));
+  });
+
+  test.each([
+    ['of another ride', {ride_id: 'r_2'}],
+    ['of another status', {status: 'waiting'}],
+    ['of an earlier assignment', {assignment: {...assignment, driver_id: 'd_0'}}],
+  ] as const)('%s is dropped whole', async (_, wrong) => {
+    const {scene, heard} = await rideScene({snapshot: () => snapshotOf({...wrong, position: fixAt(CAR), eta_s: 60})});
+    scene.setRide(rideRecord());
+    await pass(50);
+    expect(scene.route.coordinates).toEqual([]);
+    expect(scene.car.pose).toBeNull();
+    expect(heard('eta')).toEqual([[null, null]]);
+  });
+
+  test('that does not come within 15 s has failed, and its late answer changes nothing', async () => {
+    const answers: ((snapshot: NavigationSnapshot) => void)[] = [];
+    const {scene, requests, heard} = await rideScene({snapshot: () => new Promise(resolve => answers.push(resolve))});
+    scene.setRide(rideRecord());
+    await pass(15_100);
+    expect(heard('status')).toContainEqual(['connection', 'Обновяването на маршрута не успя']);
+    answers[0]?.(snapshotOf());
+    await pass(50);
+    expect(scene.route.coordinates).toEqual([]);
+    scene.position(fixAt(CAR));
+    expect(requests).toHaveLength(2);
+  });
+
+  test('that the ride has outrun is asked for once more', async () => {
+    const answers: ((snapshot: NavigationSnapshot) => void)[] = [];
+    const {scene, requests} = await rideScene({snapshot: () => new Promise(resolve => answers.push(resolve))});
+    scene.setRide(rideRecord());
+    scene.navigationChanged();
+    scene.navigationChanged();
+    expect(requests).toHaveLength(1);
+    answers[0]?.(snapshotOf());
+    await pass(10);
+    expect(scene.route.coordinates).toEqual([]);
+    expect(requests).toHaveLength(2);
+  });
+
+  test('shows an approach only the traffic that was calculated for its own road', async () => {
+    const traffic = {available: true, provider: 'tomtom_orbis'};
+    const geometry = STREET;
+    const shown = async (route: object, status: 'assigned' | 'in_progress' = 'assigned') => {
+      const {scene} = await rideScene({snapshot: () => snapshotOf({status, route})});
+      scene.setRide(rideRecord({status}));
+      await pass(50);
+      return scene.content.traffic;
+    };
+    expect(await shown({geometry, approximate: false, traffic})).toBe(traffic);
+    expect(await shown({geometry, approximate: true, traffic})).toBeNull();
+    const other = {...traffic, provider: 'other'};
+    expect(await shown({geometry, approximate: false, traffic: other})).toBeNull();
+    expect(await shown({geometry, approximate: false, traffic: other}, 'in_progress')).toBe(other);
+  });
+});
+
+describe('a record', () => {
+  async function riding() {
+    const made = await rideScene({snapshot: snapshotOf});
+    made.scene.setRide(rideRecord());
+    made.scene.position(fixAt(CAR));
+    await pass(100);
+    made.heard('view');
+    made.requests.length = 0;
+    return made;
+  }
+
+  test('that says nothing new changes nothing', async () => {
+    const {scene, requests, heard} = await riding();
+    scene.setRide(rideRecord({version: 2}));
+    await pass(50);
+    expect([requests, heard('view')]).toEqual([[], []]);
+    expect(scene.route.coordinates).toHaveLength(3);
+  });
+
+  test('of the next status keeps the car and asks for its road anew', async () => {
+    const {scene, requests} = await riding();
+    scene.setRide(rideRecord({status: 'waiting'}));
+    expect(scene.car.pose).toMatchObject(CAR);
+    expect(scene.route.coordinates).toEqual([]);
+    expect([scene.content.target, scene.content.targetLabel]).toEqual([PICKUP, 'Вземане']);
+    expect(requests).toHaveLength(1);
+    scene.setRide(rideRecord({status: 'in_progress'}));
+    expect([scene.content.target, scene.content.targetLabel, scene.mode]).toEqual([DROPOFF, null, 'navigation']);
+  });
+
+  test('of another car begins anew', async () => {
+    const {scene, heard} = await riding();
+    const driver = {id: 'd_1', vehicle: {plate: 'РВ 9999 КН'}};
+    scene.stopFollow();
+    heard('view');
+    scene.setRide(rideRecord({driver}));
+    expect(scene.car.pose).toBeNull();
+    expect(heard('view')).toEqual([['near']]);
+    expect(scene.camera.follow).toBe(true);
+    expect(scene.content.target).toEqual(PICKUP);
+  });
+
+  test('with another destination leaves the passenger where they look', async () => {
+    const {scene, map, heard} = await riding();
+    scene.stopFollow();
+    heard('view');
+    const seen = map.camera;
+    scene.setRide(rideRecord({address_version: 2, dropoff: PICKUP}));
+    await pass(500);
+    expect(map.camera).toBe(seen);
+    expect(heard('view')).toEqual([]);
+  });
+});
+
+test('a lost line takes back what only it can vouch for, and the car drives on', async () => {
+  const turns = {geometry: STREET, approximate: false};
+  const {scene, heard} = await rideScene({snapshot: () => snapshotOf({status: 'in_progress', route: turns})});
+  scene.setRide(rideRecord({status: 'in_progress'}));
+  await pass(50);
+  scene.position(fixAt(CAR));
+  expect(heard('turn').at(-1)).toEqual([{direction: 'straight', distanceM: null, remainingM: expect.closeTo(600, 0)}]);
+  scene.connection(false);
+  expect(heard('status')).toContainEqual(['connection', 'Възстановяваме връзката']);
+  expect(heard('turn').at(-1)).toEqual([null]);
+  await pass(2000);
+  scene.position(fixAt(north(20)));
+  await pass(2100);
+  expect(scene.car.pose).toMatchObject({lat: expect.closeTo(north(20).lat, 9)});
+});

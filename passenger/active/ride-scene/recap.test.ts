@@ -1,0 +1,56 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
+import {recapView, TripRecord} from './recap-view.ts';
+import {ASSIGNED_AT, fixAt, rideRecord, rideScene} from './ride.fixture.ts';
+
+vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
+
+beforeEach(() => void vi.useFakeTimers({now: Date.parse(ASSIGNED_AT) + 5000}));
+afterEach(() => void vi.useRealTimers());
+
+const ROOM = {width: 326, height: 300};
+const north = (metres: number) => ({lat: 42.14 + metres / 110_540, lng: 24.75});
+const trip = (metres: number) => Array.from({length: metres / 100 + 1}, (_, i) => north(i * 100));
+
+describe('the view of a trip', () => {
+  test('is whole where it fits, and never closer than a street', () => {
+    expect(recapView(trip(300), ROOM)).toMatchObject({shown: 4, zoom: expect.closeTo(15.8, 0)});
+    expect(recapView([north(0), north(0)], ROOM)).toMatchObject({zoom: 17, center: north(0)});
+  });
+
+  test('otherwise shows the longest stretch that ends at the car', () => {
+    const {zoom, shown, center} = recapView(trip(5000), ROOM);
+    expect(zoom).toBe(15.5);
+    expect(shown).toBeLessThan(51);
+    const stretch = (shown - 1) * 100;
+    expect(center.lat).toBeCloseTo(north(5000 - stretch / 2).lat, 6);
+    const pixel = (78_271.517 * Math.cos((north(5000).lat * Math.PI) / 180)) / 2 ** 15.5;
+    expect(stretch / pixel).toBeLessThanOrEqual(ROOM.height);
+    expect((stretch + 100) / pixel).toBeGreaterThan(ROOM.height);
+  });
+});
+
+test('a trip is remembered every 25 m, and thinned when it grows long', () => {
+  const record = new TripRecord();
+  for (let metres = 0; metres <= 400 * 26; metres += 13) record.record(north(metres));
+  expect(record.points).toHaveLength(201);
+  expect(record.points.at(-1)).toEqual(north(400 * 26));
+});
+
+test('the end of a ride draws its whole way and looks at it from above, whoever still reports a position', async () => {
+  const {scene, map, requests} = await rideScene();
+  expect(await scene.recap()).toBeUndefined(); // nothing to show yet
+  scene.setRide(rideRecord({status: 'in_progress'}));
+  for (let metres = 0; metres < 200; metres += 40) {
+    scene.position(fixAt(north(metres)));
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+  const done = scene.recap({durationMs: 800, padding: {bottom: 480}});
+  requests.length = 0;
+  scene.position(fixAt(north(220)));
+  await vi.advanceTimersByTimeAsync(850);
+  await done;
+  expect(map.camera).toMatchObject({pitch: 0, bearing: 0, padding: {bottom: 480, top: 68, left: 32, right: 32}});
+  expect(scene.route.recapRoute?.length).toBeGreaterThan(5);
+  expect([scene.camera.follow, requests]).toEqual([false, []]);
+});

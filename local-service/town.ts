@@ -12,7 +12,6 @@ export function registerTown(server: FastifyInstance, sessions: Sessions, city: 
     '/api/public/config',
     async (): Promise<PublicConfig> => ({
       map: {
-        unavailable_reason: 'Местната услуга няма картинна карта.',
         attribution: city.mapRecord.attribution,
         attribution_url: '/shared/maps/credits.html',
       },

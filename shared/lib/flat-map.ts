@@ -3,7 +3,7 @@ import type {FlatMapConfig, PublicConfig} from '../records.ts';
 import {coordinateGrid, verifiedTiles} from './flat-map-tiles.ts';
 import {type FlatMapWidget, flatMapWidget} from './flat-map-widget.ts';
 import {PLOVDIV} from './formats.ts';
-import {esc} from './page.ts';
+import {esc, icon} from './page.ts';
 
 const SILENT = 'Картовият доставчик не отговаря.';
 
@@ -114,7 +114,7 @@ function creditMarkup({attribution, attribution_url: address}: Partial<FlatMapCo
   return `<a href="${esc(address)}" target="_blank" rel="noopener noreferrer">${text}</a>`;
 }
 
-/** What the passenger should know of the streets' provider, with a way to try again. */
+/** What the passenger should know of the streets' provider, with a way to try again or to have the map free. */
 function providerNotice(retry: () => void) {
   const element = document.createElement('div');
   element.className = 'map-provider-status';
@@ -124,7 +124,14 @@ function providerNotice(retry: () => void) {
   again.type = 'button';
   again.textContent = 'Опитай отново';
   again.addEventListener('click', retry);
-  element.append(text, again);
+  const close = document.createElement('button');
+  close.type = 'button';
+  close.ariaLabel = 'Затвори';
+  close.innerHTML = icon('x');
+  close.addEventListener('click', () => {
+    element.hidden = true;
+  });
+  element.append(text, close, again);
 
   return {
     element,

@@ -43,15 +43,16 @@ export class Receiver {
       else this.#blur = 24; // the sky has to be found again behind the tunnel
       const wait = this.#chance.likely(0.03) ? this.#chance.range(9, 24) : this.#chance.range(2, 5);
       this.#next += wait;
-      this.#drift(wait);
+      this.#drift(wait, car.speed < 0.5);
     }
     return newest;
   }
 
-  #drift(seconds: number): void {
+  /** Receivers notice that they stand and then hold on to their place. */
+  #drift(seconds: number, stands = false): void {
     const chance = this.#chance;
-    if (chance.likely(0.12)) this.#blur = chance.pick([5, 6, 7, 9, 13, 18]);
-    const kept = Math.exp(-seconds / 14);
+    if (!stands && chance.likely(0.12)) this.#blur = chance.pick([5, 6, 7, 9, 13, 18]);
+    const kept = Math.exp(-seconds / (stands ? 400 : 14));
     const fresh = this.#blur * Math.sqrt(1 - kept * kept);
     const [east, north] = this.#off.map(off => off * kept + fresh * (chance.next() + chance.next() - 1) * 2.2);
     const reach = Math.min(1, FARTHEST / Math.hypot(east ?? 0, north ?? 0));

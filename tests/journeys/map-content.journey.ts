@@ -31,14 +31,31 @@ test('a trip stays on the map through a new start, and the map comes to rest wit
       scene.fitBounds(route, {padding: {top: 90, left: 24, right: 24, bottom: 150}, duration: 0});
       await bench.still(scene);
       const map = scene.getMap();
-      const layers = ['journey-route-line', 'journey-point-circles'];
-      const drawn = new Set(map?.queryRenderedFeatures({layers}).map(({layer}) => layer.id));
+      const points = map?.queryRenderedFeatures({layers: ['journey-point-circles']}).length;
+      /** The colour half way along the trip. */
+      const ink = () =>
+        new Promise<string>(resolve => {
+          map?.once('render', () => {
+            const {x = 0, y = 0} = map.project([(pickup.lng + dropoff.lng) / 2, route[1]?.[0] ?? 0]);
+            const pixel = new Uint8Array(4);
+            const gl = map.getCanvas().getContext('webgl2');
+            gl?.readPixels(x, gl.drawingBufferHeight - y, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+            resolve(pixel.join());
+          });
+          map?.triggerRepaint();
+        });
+      const onRoute = await ink();
+      scene.setRoute([]);
+      const onStreet = await ink();
+      scene.setRoute(route);
+      await bench.still(scene);
       const flag = document.querySelector('.mobility-flag-ground')?.getBoundingClientRect();
       const foot = map?.project([dropoff.lng, dropoff.lat]);
       const away = flag && foot ? Math.hypot(flag.x + flag.width / 2 - foot.x, flag.y + flag.height / 2 - foot.y) : 99;
       const label = document.querySelector('.mobility-flag-label')?.getBoundingClientRect();
       return {
-        drawn: layers.filter(id => drawn.has(id)),
+        points,
+        routeShown: onRoute !== onStreet,
         flagInPlace: away < 2,
         labelInside: label !== undefined && label.left >= 11 && label.right <= innerWidth - 11,
       };
@@ -52,7 +69,7 @@ test('a trip stays on the map through a new start, and the map comes to rest wit
     await new Promise(resolve => setTimeout(resolve, 1000));
     return {first, again, frames};
   }, TRIP);
-  const all = {drawn: ['journey-route-line', 'journey-point-circles'], flagInPlace: true, labelInside: true};
+  const all = {points: 1, routeShown: true, flagInPlace: true, labelInside: true};
   expect(seen).toEqual({first: all, again: all, frames: 0});
   expect(consoleProblems).toEqual([]);
 });

@@ -5,6 +5,7 @@ import type {MotionRun, PathPoint} from '../route/route-motion-geometry.ts';
 import type {LngLat} from '../types.ts';
 import {DeckMesh, trianglesIn} from './deck-mesh.ts';
 import {
+  bridgesAlong,
   type DeckPoint,
   type GroundPoint,
   gradeRoadAltitude,
@@ -77,8 +78,11 @@ export function gradeRoutePartition({bridges}: Bridges, route: readonly LngLat[]
       }
     };
 
+    const near = bridgesAlong({bridges}, from, to);
     let cursor = 0;
-    for (const {start, end, points} of deckStretches({bridges}, at, length, headingOf(from, to))) {
+    for (const {start, end, points} of near.length
+      ? deckStretches({bridges: near}, at, length, headingOf(from, to))
+      : []) {
       elevated.push(points.map(({x, y, z}): DeckPoint => [x, y, z]));
       motionRuns.push(points.map(({x, y, z, t}): PathPoint => [x, y, z, travelled + length * t]));
       addGround(cursor, start);
@@ -196,8 +200,8 @@ function routeRibbon(mesh: DeckMesh, points: readonly DeckPoint[], width: number
   for (let i = 1; i < edges.length; i++) {
     const [a, b] = [edges[i - 1], edges[i]];
     if (!a || !b) continue;
-    mesh.triangle(a.left, b.left, a.right, [-1, -1, 1]);
-    mesh.triangle(a.right, b.left, b.right, [1, -1, 1]);
+    mesh.triangle(a.left, b.left, a.right, -1, -1, 1);
+    mesh.triangle(a.right, b.left, b.right, 1, -1, 1);
   }
 
   const roundEnd = (middle: DeckPoint, [dx, dy]: Direction, turn: number) => {
@@ -206,7 +210,7 @@ function routeRibbon(mesh: DeckMesh, points: readonly DeckPoint[], width: number
       const angle = start + (k * Math.PI) / CAP_TRIANGLES;
       return [middle[0] + Math.cos(angle) * half, middle[1] + Math.sin(angle) * half, middle[2]];
     };
-    for (let k = 0; k < CAP_TRIANGLES; k++) mesh.triangle(middle, rim(k), rim(k + 1), [0, 1, 1]);
+    for (let k = 0; k < CAP_TRIANGLES; k++) mesh.triangle(middle, rim(k), rim(k + 1), 0, 1, 1);
   };
   roundEnd(points[0] as DeckPoint, way(0), Math.PI / 2);
   roundEnd(points.at(-1) as DeckPoint, way(points.length), -Math.PI / 2);

@@ -307,6 +307,15 @@ function roadMatch({bridges}: Bridges, {lng, lat, heading}: RoadPose): DeckMatch
   return best;
 }
 
+/** The bridges that a straight stretch may run on, so that a long route asks few of them. */
+export function bridgesAlong({bridges}: Bridges, [ax, ay]: GroundPoint, [bx, by]: GroundPoint): RoadStructure[] {
+  return bridges.filter(({width, bounds: [west, north, east, south]}) => {
+    const reach = width / 2 + BESIDE;
+    const isBeside = Math.max(ax, bx) < west - reach || Math.min(ax, bx) > east + reach;
+    return !isBeside && Math.max(ay, by) >= north - reach && Math.min(ay, by) <= south + reach;
+  });
+}
+
 /** Metres of the deck that carries the pose, or 0 on the ground. */
 export function gradeRoadAltitude(index: Bridges, pose: RoadPose): number {
   const found = roadMatch(index, pose);

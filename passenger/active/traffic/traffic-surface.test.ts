@@ -61,12 +61,14 @@ describe('on the map', () => {
       removeSource: (id: string) => sources.delete(id),
       addLayer: vi.fn(),
       getLayer: () => undefined,
+      getLayersOrder: () => ['roads', 'passenger-route-motion', 'fleet-cars', 'vehicle-3d'],
     };
-    return {map: map as unknown as RendererMap, addSource: map.addSource, setData, sources};
+    const {addSource, addLayer} = map;
+    return {map: map as unknown as RendererMap, addSource, addLayer, setData, sources};
   }
 
   test('lines go when they expire, without another snapshot', () => {
-    const {map, addSource, setData, sources} = createMap();
+    const {map, addSource, addLayer, setData, sources} = createMap();
     const surface = new TrafficSurface({map});
     surface.set(null);
     expect(addSource).not.toHaveBeenCalled();
@@ -74,6 +76,7 @@ describe('on the map', () => {
     surface.set(snapshot({calculated_at: at(-50_000)})); // the same jam, counted anew
     vi.advanceTimersByTime(70_000);
     expect(addSource).toHaveBeenCalledOnce();
+    expect(addLayer).toHaveBeenCalledWith(expect.anything(), 'fleet-cars'); // below every car
     expect(setData).not.toHaveBeenCalled();
     vi.advanceTimersByTime(1);
     expect(setData.mock.lastCall?.[0].features).toEqual([]);

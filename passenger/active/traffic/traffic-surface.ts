@@ -119,15 +119,21 @@ function drawOn(map: RendererMap, lines: TrafficLines, credited: boolean): void 
   }
   if (lines.features.length === 0 && !credited) return;
   map.addSource(ID, {type: 'geojson', data: lines, attribution: CREDIT});
-  map.addLayer({
-    id: LINE,
-    type: 'line',
-    source: ID,
-    layout: {'line-cap': 'round', 'line-join': 'round'},
-    paint: {
-      'line-color': ['get', 'color'],
-      'line-width': ['interpolate', ['linear'], ['zoom'], 12, 3, 17, 5.5, 20, 9],
-      'line-opacity': 0.92,
+  // Right above the route: a jam is no reason to cross out the car that stands in it, or a pin.
+  const order = map.getLayersOrder();
+  const above = order[order.indexOf('passenger-route-motion') + 1 || order.length];
+  map.addLayer(
+    {
+      id: LINE,
+      type: 'line',
+      source: ID,
+      layout: {'line-cap': 'round', 'line-join': 'round'},
+      paint: {
+        'line-color': ['get', 'color'],
+        'line-width': ['interpolate', ['linear'], ['zoom'], 12, 3, 17, 5.5, 20, 9],
+        'line-opacity': 0.92,
+      },
     },
-  });
+    above,
+  );
 }

@@ -14,7 +14,7 @@ import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
 import {isFinished, isLive, pendingSchedule} from './ride/ride-record.ts';
 import {renderRide} from './ride/ride-status.ts';
-import {checkRides, loadRecents} from './ride/server-rides.ts';
+import {checkRides, listenToOtherTabs, loadRecents} from './ride/server-rides.ts';
 import {passengerSession, shell} from './state.ts';
 
 /** A quick answer about a live ride needs no booking map at all; a slow one shows the city meanwhile. */
@@ -208,6 +208,7 @@ async function within(limit: number, work: Promise<unknown>): Promise<void> {
 /** A tap on a notification of a ride brings the passenger back to this page, which may have slept for long. */
 export function bindWakeUps(): void {
   whenReconnected(bootAfterReconnection);
+  listenToOtherTabs();
   if (!('serviceWorker' in navigator)) return;
   navigator.serviceWorker.addEventListener('message', ({data}) => {
     if (data?.type !== 'OSTREL_PASSENGER_RECONCILE' || !shell.api.accessToken) return;

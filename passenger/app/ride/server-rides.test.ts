@@ -6,7 +6,7 @@ import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {openRide, ride, tellRides, visible} from './ride.fixture.ts';
 import {renderRide} from './ride-status.ts';
-import {checkRides, refreshCurrentRide} from './server-rides.ts';
+import {checkRides, listenToOtherTabs, refreshCurrentRide} from './server-rides.ts';
 
 let page: ReturnType<typeof openRide>;
 
@@ -128,6 +128,27 @@ test.each<[string, () => unknown, RideRecord]>([
   await tellRides(page, [now]);
   await settled();
   expect([visible(), shell.currentRide]).toEqual(['s-active', now]);
+});
+
+test('a ride ordered in another tab is shown in this one', async () => {
+  const tabs: EventTarget[] = [];
+  const told = vi.fn();
+  vi.stubGlobal(
+    'BroadcastChannel',
+    class extends EventTarget {
+      constructor() {
+        super();
+        tabs.push(this);
+      }
+      postMessage = told;
+    },
+  );
+  listenToOtherTabs();
+  vi.unstubAllGlobals();
+  tabs[0]?.dispatchEvent(new Event('message'));
+  await tellRides(page, [ride()]);
+  expect(visible()).toBe('s-searching');
+  expect(told).toHaveBeenCalledOnce();
 });
 
 test('wrong types in a ride cost only what they say', async () => {

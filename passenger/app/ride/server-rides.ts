@@ -5,7 +5,7 @@ import {ask, isRefusal, request} from '../ask.ts';
 import {plannedRideEnded, renderSchedBanner} from '../booking/planned.ts';
 import {rememberHistory, showMissingHistory} from '../home/home-places.ts';
 import {go} from '../screen-table.ts';
-import {booking, passengerSession, shell} from '../state.ts';
+import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {subscribe} from './following.ts';
 import {isFinished, isLive, pendingSchedule} from './ride-record.ts';
 
@@ -202,5 +202,18 @@ const answersLostOrder = ({scheduled_for: time}: RideRecord) =>
 
 /** Follows a ride. What happened before the subscription reached the server was told to nobody. */
 export function follow(id: Id): void {
-  if (subscribe(id)) checkLater(FOLLOWED);
+  if (!subscribe(id)) return;
+  checkLater(FOLLOWED);
+  otherTabs?.postMessage('followed');
+}
+
+let otherTabs: BroadcastChannel | null = null;
+
+/** A ride that is new to one tab is news to the others. */
+export function listenToOtherTabs(): void {
+  if (!('BroadcastChannel' in window)) return;
+  otherTabs = new BroadcastChannel('passenger-rides');
+  otherTabs.addEventListener('message', () => {
+    if (shell.passengerBootReady && passengerSessionCurrent()) void checkRides();
+  });
 }

@@ -237,7 +237,9 @@ export class RideComposition {
         return false;
       }
       if (gestures.gestureOrigin) {
-        view.cancelReturn(); // once the finger lifts, the camera sets off from what it shows then
+        // Once the finger lifts, the camera sets off from what it shows then.
+        view.cancelReturn();
+        departure.endRise();
         return true;
       }
       if (!car.animation) scene.renderPose();

@@ -90,6 +90,11 @@ export class Departure {
     this.#projection = null;
   }
 
+  /** A finger took the camera: the rise is over, and whoever listens still hears of the car. */
+  endRise(): void {
+    if (this.rising) this.#camera = null;
+  }
+
   /** The frame that it holds or rises from; else the frame itself. */
   holding(frame: CameraFrame, pose: VehiclePose, now: number): CameraFrame {
     if (!this.#camera) return frame;

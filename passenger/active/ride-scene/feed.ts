@@ -163,7 +163,7 @@ export class RideFeed {
         this.resizeOwed = true;
         return;
       }
-      scene.resize();
+      if (!scene.gestures.gestureOrigin) scene.resize(); // the renderer would forget the touch
       if (recenters && !scene.view.manualExplore) scene.recenter();
     });
   }

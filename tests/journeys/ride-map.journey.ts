@@ -1,0 +1,65 @@
+import type {Page} from '@playwright/test';
+import type {RideSceneProxy} from '../../passenger/active/types.ts';
+import {putFinger} from './finger.ts';
+import {expect, test} from './service.ts';
+
+type RidePage = typeof globalThis & {activeScene: RideSceneProxy | null};
+
+/** Where the ride's map draws the car; null while it shows none. */
+const carAt = (page: Page) =>
+  page.evaluate(() => {
+    const point = (globalThis as unknown as RidePage).activeScene?.vehicleScreenPoint();
+    return point && {x: Math.round(point.x), y: Math.round(point.y)};
+  });
+
+test('the map stays with the car until a finger takes it, and a tap brings it back', async ({
+  page,
+  control,
+  phone,
+  signIn,
+  consoleProblems,
+}) => {
+  test.slow(); // the processor draws the city
+  await signIn(page);
+  control.order({phone, status: 'in_progress', hold: true, progress: 0.1});
+  await page.goto('/');
+  const view = page.locator('#active-view-toggle');
+  await expect(view).toHaveAccessibleName('Покажи целия маршрут');
+  await expect.poll(() => carAt(page)).toMatchObject({x: 195});
+
+  const finger = await putFinger(page);
+  await finger.down({x: 200, y: 250});
+  await finger.move(130);
+  await finger.up();
+  await expect(view).not.toHaveAccessibleName('Покажи целия маршрут');
+  const left = await page.evaluate(() => (globalThis as unknown as RidePage).activeScene?.getCenter());
+  control.speed({speed: 4});
+  await expect.poll(async () => (await carAt(page))?.x).not.toBe(195);
+  expect(await page.evaluate(() => (globalThis as unknown as RidePage).activeScene?.getCenter())).toEqual(left);
+
+  await view.click();
+  await expect.poll(() => carAt(page)).toMatchObject({x: 195});
+  expect(consoleProblems).toEqual([]);
+});
+
+test('a waiting car on a still map draws nothing, though it goes on reporting where it stands', async ({
+  page,
+  control,
+  phone,
+  signIn,
+}) => {
+  test.slow();
+  await signIn(page);
+  control.order({phone, status: 'waiting', hold: true});
+  await page.goto('/');
+  await expect.poll(() => carAt(page)).not.toBeNull();
+  const drawnBetweenFixes = () =>
+    page.evaluate(async () => {
+      const map = (globalThis as unknown as RidePage).activeScene?.getMap();
+      let frames = 0;
+      map?.on('render', () => frames++);
+      await new Promise(resolve => setTimeout(resolve, 4500)); // two fixes at least
+      return map ? frames : -1;
+    });
+  await expect.poll(drawnBetweenFixes, {timeout: 60_000}).toBe(0);
+});

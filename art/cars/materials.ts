@@ -10,10 +10,10 @@ export interface Finish {
 }
 
 const finishes = {
-  paint: {name: 'Ioniq taxi lime-green satin paint', colour: '#86cc3a', roughness: 0.34},
+  paint: {name: 'Ioniq taxi lime-green satin paint', colour: '#8fd843', roughness: 0.34},
   white: {name: 'Ioniq pearl-white bumpers and sills', colour: '#eceee8', roughness: 0.36},
-  black: {name: 'Ioniq black panoramic roof and smoked glazing', colour: '#0c0e0f', roughness: 0.18},
-  glass: {name: 'Ioniq transparent smoked windows', colour: '#0f1517', roughness: 0.06, opacity: 0.62},
+  black: {name: 'Ioniq black panoramic roof and smoked glazing', colour: '#1a1f22', roughness: 0.18},
+  glass: {name: 'Ioniq transparent smoked windows', colour: '#141b1e', roughness: 0.06, opacity: 0.62},
   lamp: {name: 'Ioniq restrained cool-white LED lamps', colour: '#e9f2f6', roughness: 0.3, glow: '#dcebf2'},
   tail: {name: 'Ioniq restrained ruby-red tail lamps', colour: '#8e0f1a', roughness: 0.25, glow: '#b3121f'},
   alloy: {name: 'Ioniq machined silver split-spoke alloy', colour: '#c3c8ca', roughness: 0.3, metalness: 0.9},

@@ -224,7 +224,7 @@ test('after its end the layer draws nothing', () => {
 
 test('the flat map shows circles, and an exact fix only its dot', () => {
   const shown: string[] = [];
-  const group = {addTo: () => group, remove: () => void shown.splice(0)};
+  const group = {addTo: () => group, remove: () => void shown.splice(0), getLayers: () => []};
   const shape =
     (name: string) =>
     (_: unknown, {radius}: {radius: number}) => ({

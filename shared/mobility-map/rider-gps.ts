@@ -1,5 +1,5 @@
 import type {Feature, FeatureCollection} from 'geojson';
-import type {LayerGroup} from 'leaflet';
+import type {CircleMarker, LayerGroup} from 'leaflet';
 import type {GeoJSONSource} from 'maplibre-gl';
 import type {FlatMapWidget} from '../lib/flat-map-widget.ts';
 import {page} from '../page-scope.ts';
@@ -47,6 +47,8 @@ const EARTH_RADIUS_M = 6_371_008.8;
 const RADIANS = Math.PI / 180;
 const RING_VERTICES = 64;
 const COLOR = '#2784e8';
+/** The ride's own points, which the dot never covers: a passenger often stands where the ride begins. */
+const JOURNEY_MARKS = 'journey-point-circles';
 const GROWTH = {duration: 300, delay: 0};
 
 /** Null for a position that cannot be trusted: out of range, too vague, too old, or from the future. */
@@ -221,37 +223,47 @@ export function createRiderGpsLayers() {
     }
 
     function addLayers(target: RendererMap, position: GpsObservation) {
+      const marks = target.getLayer(JOURNEY_MARKS) ? JOURNEY_MARKS : undefined;
       const grows = !grown && !reducedMotion();
       const size = (shown: number) => (grows ? 0 : shown);
       target.addSource(id, {type: 'geojson', data: features(position)});
-      target.addLayer({
-        id: disc,
-        type: 'fill',
-        source: id,
-        filter: ['==', ['get', 'kind'], 'accuracy'],
-        paint: {'fill-color': COLOR, 'fill-opacity': size(0.14), 'fill-opacity-transition': GROWTH},
-      });
-      target.addLayer({
-        id: outline,
-        type: 'line',
-        source: id,
-        filter: ['==', ['get', 'kind'], 'accuracy'],
-        paint: {'line-color': COLOR, 'line-width': 1, 'line-opacity': size(0.66), 'line-opacity-transition': GROWTH},
-      });
-      target.addLayer({
-        id: dot,
-        type: 'circle',
-        source: id,
-        filter: ['==', ['get', 'kind'], 'gps'],
-        paint: {
-          'circle-color': COLOR,
-          'circle-radius': size(7),
-          'circle-radius-transition': GROWTH,
-          'circle-stroke-color': '#ffffff',
-          'circle-stroke-width': size(2),
-          'circle-stroke-width-transition': GROWTH,
+      target.addLayer(
+        {
+          id: disc,
+          type: 'fill',
+          source: id,
+          filter: ['==', ['get', 'kind'], 'accuracy'],
+          paint: {'fill-color': COLOR, 'fill-opacity': size(0.14), 'fill-opacity-transition': GROWTH},
         },
-      });
+        marks,
+      );
+      target.addLayer(
+        {
+          id: outline,
+          type: 'line',
+          source: id,
+          filter: ['==', ['get', 'kind'], 'accuracy'],
+          paint: {'line-color': COLOR, 'line-width': 1, 'line-opacity': size(0.66), 'line-opacity-transition': GROWTH},
+        },
+        marks,
+      );
+      target.addLayer(
+        {
+          id: dot,
+          type: 'circle',
+          source: id,
+          filter: ['==', ['get', 'kind'], 'gps'],
+          paint: {
+            'circle-color': COLOR,
+            'circle-radius': size(7),
+            'circle-radius-transition': GROWTH,
+            'circle-stroke-color': '#ffffff',
+            'circle-stroke-width': size(2),
+            'circle-stroke-width-transition': GROWTH,
+          },
+        },
+        marks,
+      );
       grown = true;
       if (!grows) return;
       target.setPaintProperty(disc, 'fill-opacity', 0.14);
@@ -277,6 +289,7 @@ export function createRiderGpsLayers() {
         }).addTo(circles);
       }
       circleMarker([lat, lng], {...still, radius: 7, color: '#ffffff', weight: 2, fillOpacity: 1}).addTo(circles);
+      for (const shape of circles.getLayers().reverse()) (shape as CircleMarker).bringToBack(); // below the ride's points
       return true;
     }
 

@@ -8,6 +8,7 @@ import {passengerThemeTransition, type ThemeTransition} from '../appearance/them
 import {applyPassengerExplorationCartography} from '../style/exploration-cartography.ts';
 import {applyOperationalMapAppearance} from '../style/flat-map-legibility.ts';
 import type {RendererMap, Theme} from '../types.ts';
+import {inkPoints} from './content-layers.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
@@ -108,6 +109,7 @@ export class SceneAppearance {
     if (routeKey !== this.#routeKey) {
       this.#routeKey = routeKey;
       route.applyRouteMaterial({themeOnly: true});
+      inkPoints(map, this.routeThemeWeight);
     }
     if (rendering.leanDriverMap && !rendering.explicitDriverDetail()) this.#syncLean(map, now);
     else this.#syncCity(map, now);

@@ -1,5 +1,6 @@
 import type {FeatureCollection} from 'geojson';
 import type {GeoJSONSource, LayerSpecification, MapLayerMouseEvent} from 'maplibre-gl';
+import {passengerThemeColor} from '../style/native-graphite.ts';
 import {byProperty, byZoom, expression, get, numberOr, type StyleValue} from '../style/style-expressions.ts';
 import type {RendererMap} from '../types.ts';
 import {below} from './layers.ts';
@@ -202,6 +203,15 @@ function addPoints(map: RendererMap): void {
     },
     paint: {'text-color': '#e8eaed', 'text-halo-color': '#121416', 'text-halo-width': 2},
   });
+}
+
+/** The names of the ride's points are read on the ground of either theme. */
+export function inkPoints(map: RendererMap, themeWeight: number): void {
+  if (!map.getLayer('journey-point-labels')) return;
+  const ink = passengerThemeColor('#e8eaed', '#202d36', themeWeight);
+  const halo = passengerThemeColor('#121416', '#f5f7f8', themeWeight);
+  map.setPaintProperty('journey-point-labels', 'text-color', ink);
+  map.setPaintProperty('journey-point-labels', 'text-halo-color', halo);
 }
 
 /** What a tap on the content tells the scene's listeners. They go with the map. */

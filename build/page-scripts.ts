@@ -71,6 +71,7 @@ export const PAGE_STYLES: ServedFile[] = [
 export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/dropoff-access.js', source: 'passenger/dropoff-access/index.ts'},
   {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
+  {path: '/ride-extras.js', source: 'passenger/ride-extras/index.ts'},
 ].filter(written);
 
 /** Scripts for the service's other pages; the passenger page loads none of them. */
@@ -101,6 +102,7 @@ export const STATIC_FILES: ServedFile[] = [
   {path: '/shared/maps', source: 'shared/maps/data'},
   {path: '/shared', source: 'shared/pictures'},
   {path: '/models', source: 'passenger/models'},
+  {path: '/environments', source: 'passenger/environments'},
   {path: '/media', source: 'passenger/media'},
   {path: '/brand', source: 'passenger/brand'},
   {path: '/icons', source: 'passenger/icons'},

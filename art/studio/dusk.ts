@@ -65,7 +65,7 @@ const SKY = `
     return mix(colour, low, exp(-max(up, 0.0) * 9.0) * west * west);
   }`;
 
-function skyDome() {
+export function skyDome() {
   const material = new ShaderMaterial({
     side: BackSide,
     depthWrite: false,

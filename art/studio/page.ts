@@ -17,6 +17,7 @@ import {
   WebGLRenderer,
 } from 'three';
 import './dusk.ts';
+import './panorama.ts';
 import {loadCar} from './load-car.ts';
 
 export interface Shot {

@@ -25,6 +25,11 @@ export async function openStudio() {
     photograph: async (shot: Shot) => developed(await page.evaluate(asked => window.photograph(asked), shot)),
     photographDusk: async (shot: DuskShot) =>
       developed(await page.evaluate(asked => window.photographDusk(asked), shot)),
+    /** Light in every direction from the middle of the street, three numbers for each pixel, row by row from the top. */
+    surveyStreet: async (width: number, height: number) => {
+      const floats = developed(await page.evaluate(([w, h]) => window.surveyStreet(w, h), [width, height] as const));
+      return new Float32Array(floats.buffer.slice(floats.byteOffset, floats.byteOffset + floats.length));
+    },
     close: () => browser.close(),
   };
 }

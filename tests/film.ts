@@ -3,6 +3,7 @@
  * fast phone does. The pictures of a scene lie side by side in one file.
  *
  *   npx tsx tests/film.ts [folder] [scene …]
+ *   THEME=light WINDOW=844x390 npx tsx tests/film.ts
  */
 import {mkdirSync} from 'node:fs';
 import {tmpdir} from 'node:os';
@@ -38,7 +39,9 @@ interface Stage {
   still(name: string): Promise<void>;
 }
 
-const LOOK = {theme: process.env['THEME'] ?? 'dark'};
+const [width = PHONE.viewport.width, height = PHONE.viewport.height] =
+  process.env['WINDOW']?.split('x').map(Number) ?? [];
+const LOOK = {theme: process.env['THEME'] ?? 'dark', viewport: {width, height}};
 
 async function openStage({theme = 'dark', viewport = PHONE.viewport} = {}): Promise<Stage & {context: BrowserContext}> {
   const phone = `+35988777${String(1000 + ++passengers)}`;

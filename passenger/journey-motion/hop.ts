@@ -155,7 +155,7 @@ export function createHops(plate: Plate) {
     const oldTop = topOf(oldSheet) ?? height;
     const moved = riders.map(({rider, top}) => {
       const now = rider.getBoundingClientRect();
-      return {rider, by: now.height > 0 ? top - now.top : 0};
+      return {rider, by: now.height > 0 ? top - now.top + shiftOf(rider) : 0};
     });
 
     newSheet.style.translate = '';
@@ -182,7 +182,10 @@ export function createHops(plate: Plate) {
     for (const element of mine.enter) run.play(element, [{opacity: element.style.opacity || 0}, {opacity: 1}], into);
     setOpacity([...mine.leave, ...mine.enter], '');
 
-    for (const {rider, by} of moved) if (Math.abs(by) >= 1) run.slide(rider, by, 0, response);
+    for (const {rider, by} of moved) {
+      rider.style.translate = '';
+      if (Math.abs(by) >= 1) run.slide(rider, by, 0, response);
+    }
 
     mine.started = true;
     drain(mine.starting);
@@ -265,6 +268,7 @@ export function createHops(plate: Plate) {
   }
 
   function end(ended: Hop): void {
+    for (const {rider} of ended.riders) rider.style.translate = '';
     ground(ended.newSheet);
     setOpacity(ended.enter, '');
     plate.hide('hop');

@@ -1,3 +1,4 @@
+import {page} from '../../shared/page-scope.ts';
 import {createArrival} from './arrival.ts';
 import type {JourneyMotion} from './contract.ts';
 import {createDialogs} from './dialogs.ts';
@@ -191,6 +192,13 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
     dialogs.finishAll();
   }
 
+  /** A finger on a sheet that it can drag takes the sheet over, and finds it in its place. */
+  function grasped({target}: PointerEvent): void {
+    if (!(target instanceof Element) || !target.closest('[data-sheet-riders]')) return;
+    hops.land();
+    found.end();
+  }
+
   const passive = {signal, passive: true, capture: true};
   document.addEventListener('screenchange', event => screenChanged(event as CustomEvent), {signal});
   document.addEventListener(
@@ -205,6 +213,7 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
   });
   document.addEventListener('pointerdown', light.pressed, passive);
   document.addEventListener('pointerdown', pin.down, passive);
+  document.addEventListener('pointerdown', grasped, passive);
   document.addEventListener('pointerup', pin.up, passive);
   document.addEventListener('pointercancel', pin.up, passive);
   // some engines show pressed styles only where somebody listens for touches
@@ -273,6 +282,7 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
       tellCovers(false);
       life.abort();
       motionIs.on = false;
+      if (page.OstrelScreenTransition === transition) delete page.OstrelScreenTransition;
     },
   };
   return motion;

@@ -141,6 +141,7 @@ export function openPage(screen: string, device: Device = {}): {motion: JourneyM
     matches: query.includes('reduced') ? device.reduced === true : device.floating === true,
     addEventListener() {},
   }));
+  vi.stubGlobal('requestIdleCallback', () => 0);
   vi.stubGlobal('getComputedStyle', (element: HTMLElement) => ({
     translate: seen(element, 'translate'),
     opacity: seen(element, 'opacity'),

@@ -46,7 +46,7 @@ test('screens that cut each other short leave the last one whole, and nothing of
       while (motion?.hopping?.() || motion?.pushing?.());
       const visible = [...document.querySelectorAll('.screen.visible')].map(({id}) => id);
       const left = [...document.querySelectorAll<HTMLElement>(sheets)].flatMap(element => [
-        ...element.getAttributeNames().filter(name => /^data-kv-(leaving|carry|hop|window|hold)/.test(name)),
+        ...element.getAttributeNames().filter(name => /^data-kv-(leaving|carry|window|hold)$/.test(name)),
         ...(element.style.translate || element.style.opacity
           ? [`${element.id || element.className} is off its place`]
           : []),

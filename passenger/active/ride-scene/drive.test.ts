@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {metresApart} from '../../../shared/ground.ts';
 import {wrappedDifference} from '../camera/camera.ts';
 import {focalLength, groundOffset, metreScale, seenFrom} from '../camera/ground-fit.ts';
 import type {CameraFrame, VehiclePose} from '../types.ts';
@@ -20,6 +21,7 @@ function onScreen({center: [lng, lat], bearing, zoom, pitch}: CameraFrame, car: 
   return {x: (right * scale * focal) / distance, y: (forward * scale * Math.cos(tilt) * focal) / distance};
 }
 
+const ON_ITS_ROAD = 1000; // ms; the road comes a moment after the first position
 const CLEAR = {width: 390, height: 844 - 90 - 330};
 
 interface Worst {
@@ -35,8 +37,12 @@ interface Worst {
 }
 
 /** Plays a drive and keeps the largest difference between any two frames that follow each other. */
-async function play(status: 'assigned' | 'in_progress', options: object, tunnel?: number[]): Promise<Worst> {
-  const drive = recordedDrive(status, tunnel && {tunnel});
+async function play(
+  status: 'assigned' | 'in_progress',
+  options: object,
+  recording: Parameters<typeof recordedDrive>[1],
+): Promise<Worst> {
+  const drive = recordedDrive(status, recording);
   const {scene, map} = await rideScene({
     options,
     snapshot: () => new Promise(resolve => setTimeout(() => resolve(drive.snapshot()), 180)),
@@ -44,12 +50,14 @@ async function play(status: 'assigned' | 'in_progress', options: object, tunnel?
   scene.setRide(rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END}));
 
   const worst = {zoom: 0, turn: 0, tilt: 0, car: 0, backwards: 0, offRoad: 0, fromMiddle: {x: 0, y: 0}};
+  let calm = 0;
   let last: {frame: CameraFrame; car: VehiclePose} | null = null;
   const jump = map.jumpTo.getMockImplementation();
   map.jumpTo.mockImplementation(frame => {
     jump?.(frame);
     const car = scene.car.pose;
-    if (!car || !scene.taxi.framed) return;
+    const now = performance.now();
+    if (!car || now < ON_ITS_ROAD) return;
     const seen = onScreen(map.camera, car);
     const most = (name: 'zoom' | 'turn' | 'tilt' | 'car' | 'backwards' | 'offRoad', value: number) => {
       worst[name] = Math.max(worst[name], value);
@@ -59,12 +67,16 @@ async function play(status: 'assigned' | 'in_progress', options: object, tunnel?
       most('zoom', Math.abs(map.camera.zoom - last.frame.zoom));
       most('turn', Math.abs(wrappedDifference(map.camera.bearing, last.frame.bearing)));
       most('tilt', Math.abs(map.camera.pitch - last.frame.pitch));
-      most('car', Math.hypot(seen.x - before.x, seen.y - before.y));
-      most('backwards', -seenFrom(car.heading, groundOffset(last.car, car)).forward);
+      if (metresApart(last.car, car) > 3)
+        calm = now + 1500; // nobody knows where it was meanwhile
+      else most('backwards', -seenFrom(car.heading, groundOffset(last.car, car)).forward);
+      if (now > calm) {
+        most('car', Math.hypot(seen.x - before.x, seen.y - before.y));
+        worst.fromMiddle.x = Math.max(worst.fromMiddle.x, Math.abs(seen.x));
+        worst.fromMiddle.y = Math.max(worst.fromMiddle.y, Math.abs(seen.y));
+      }
     }
     most('offRoad', besideRoad(car));
-    worst.fromMiddle.x = Math.max(worst.fromMiddle.x, Math.abs(seen.x));
-    worst.fromMiddle.y = Math.max(worst.fromMiddle.y, Math.abs(seen.y));
     last = {frame: map.camera, car};
   });
   while (!drive.arrived) {
@@ -77,27 +89,28 @@ async function play(status: 'assigned' | 'in_progress', options: object, tunnel?
 }
 
 test.each([
-  ['comes, in 3D', 'assigned', {}],
-  ['comes, on a flat map', 'assigned', {displayMode: '2d'}],
-  ['comes, on a weak phone', 'assigned', {qualityPreference: 'low', native3dOnLow: true}],
-  ['drives, in 3D', 'in_progress', {}],
+  ['comes, in 3D', 'assigned', 1, {}],
+  ['comes, with a long silence', 'assigned', 8, {}],
+  ['comes, on a flat map', 'assigned', 2, {displayMode: '2d'}],
+  ['comes, on a weak phone', 'assigned', 3, {qualityPreference: 'low', native3dOnLow: true}],
+  ['drives, in 3D', 'in_progress', 4, {}],
 ] as const)(
   'a car that %s keeps to its road, and the camera follows it in one movement',
-  async (_, status, options) => {
-    const worst = await play(status, options);
-    expect(worst.backwards).toBeLessThan(0.01);
-    expect(worst.offRoad).toBeLessThan(5); // a corner is driven round
-    expect(worst.zoom).toBeLessThan(0.05);
+  async (_, status, seed, options) => {
+    const worst = await play(status, options, {seed});
+    expect(worst.backwards).toBeLessThan(0.001);
+    expect(worst.offRoad).toBeLessThan(1); // a corner is driven round
+    expect(worst.zoom).toBeLessThan(0.02);
     expect(worst.turn).toBeLessThan(3);
-    expect(worst.tilt).toBeLessThan(1.5);
-    expect(worst.car).toBeLessThan(12);
+    expect(worst.tilt).toBeLessThan(0.5);
+    expect(worst.car).toBeLessThan(6);
     expect(worst.fromMiddle.x).toBeLessThan(CLEAR.width / 2);
     expect(worst.fromMiddle.y).toBeLessThan(CLEAR.height / 2);
   },
 );
 
-test('after a long tunnel the car is elsewhere at once, and the camera goes there without a cut', async () => {
-  const worst = await play('assigned', {}, [700, 1000]);
-  expect(worst.zoom).toBeLessThan(0.05);
+test('behind a long tunnel the car is elsewhere at once, and the camera goes there without a cut', async () => {
+  const worst = await play('assigned', {}, {tunnel: [70, 100]});
+  expect(worst.zoom).toBeLessThan(0.02);
   expect(worst.turn).toBeLessThan(3);
 });

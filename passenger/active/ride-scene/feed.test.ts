@@ -216,13 +216,13 @@ test('a lost line takes back what only it can vouch for, and the car drives on',
   const {scene, heard} = await rideScene({snapshot: () => snapshotOf({status: 'in_progress', route: turns})});
   scene.setRide(rideRecord({status: 'in_progress'}));
   await pass(50);
-  scene.position(fixAt(CAR));
+  scene.position(fixAt(CAR, 0, {speed: 10}));
   expect(heard('turn').at(-1)).toEqual([{direction: 'straight', distanceM: null, remainingM: expect.closeTo(600, 0)}]);
   scene.connection(false);
   expect(heard('status')).toContainEqual(['connection', 'Възстановяваме връзката']);
   expect(heard('turn').at(-1)).toEqual([null]);
   await pass(2000);
-  scene.position(fixAt(north(20)));
+  scene.position(fixAt(north(20), 0, {speed: 10}));
   await pass(2100);
   expect(scene.car.pose).toMatchObject({lat: expect.closeTo(north(20).lat, 9)});
 });

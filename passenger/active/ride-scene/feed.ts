@@ -4,6 +4,7 @@ import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {passengerVehiclePose, splitRoute, validPosition} from '../route/geometry.ts';
 import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
+import {keepToRoad} from './road-keeper.ts';
 import type {Scene} from './scene.ts';
 
 const AHEAD = 30_000; // ms that a fix may be dated ahead of this device's clock
@@ -199,7 +200,9 @@ export class RideFeed {
       reducedMotion: reduced(),
     });
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
-    const display = passengerVehiclePose(route.road, fix, previous, car.cameraSpeed);
+    const gap = last ? (time - last) / 1000 : 0;
+    const step = {road: route.road, fix, previous: car.targetPose, previousSpeed: car.cameraSpeed, gap};
+    const display = keepToRoad(step) ?? passengerVehiclePose(route.road, fix, previous, car.cameraSpeed);
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
@@ -299,7 +302,8 @@ export class RideFeed {
     if (!position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || Date.now() - time >= CONTINUES) return;
-    const display = passengerVehiclePose(route.road, position, null, car.cameraSpeed);
+    const step = {road: route.road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
+    const display = keepToRoad(step) ?? passengerVehiclePose(route.road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }
 

@@ -1,3 +1,7 @@
+import type {CityRoute} from '../../../local-service/city/city.ts';
+import {lasting, onRoad} from '../../../local-service/rides/drive.ts';
+import {paceOf} from '../../../local-service/rides/pace.ts';
+import {Receiver} from '../../../local-service/rides/receiver.ts';
 import {metresApart} from '../../../shared/ground.ts';
 import type {LatLng, LatLngPair, NavigationSnapshot, RideStatus} from '../../../shared/records.ts';
 import {ASSIGNED_AT, fixAt} from './ride.fixture.ts';
@@ -13,11 +17,7 @@ const WAY: [heading: number, metres: number][] = [
   [75, 260],
   [350, 330],
 ];
-const LIGHTS = [
-  {at: 545, red: 24},
-  {at: 1660, red: 15},
-];
-const PACE = 11; // m/s
+const PACE = 9; // m/s, lights not counted
 const TICK = 100; // ms
 
 const ROAD: LatLng[] = [{lat: 42.142, lng: 24.752}];
@@ -28,22 +28,10 @@ for (const [heading, metres] of WAY) {
   const narrow = Math.cos((lat * Math.PI) / 180);
   ROAD.push({lat: lat + Math.cos(angle) * degrees, lng: lng + (Math.sin(angle) * degrees) / narrow});
 }
-const STARTS = WAY.map((_, i) => WAY.slice(0, i).reduce((sum, [, metres]) => sum + metres, 0));
-const LENGTH = WAY.reduce((sum, [, metres]) => sum + metres, 0);
+const LENGTHS = ROAD.map((_, i) => WAY.slice(0, i).reduce((sum, [, metres]) => sum + metres, 0));
+const LENGTH = LENGTHS.at(-1) ?? 0;
 
 export const DRIVE_END = {...(ROAD.at(-1) as LatLng), address: 'ул. „Гладстон“ 12'};
-
-function along(metres: number) {
-  const i = Math.max(
-    0,
-    STARTS.findLastIndex(start => start <= metres),
-  );
-  const [heading = 0, length = 1] = WAY[i] ?? [];
-  const [from, to] = [ROAD[i] ?? DRIVE_END, ROAD[i + 1] ?? DRIVE_END];
-  const share = Math.min(1, (metres - (STARTS[i] ?? 0)) / length);
-  const lat = from.lat + (to.lat - from.lat) * share;
-  return {lat, lng: from.lng + (to.lng - from.lng) * share, heading, ahead: ROAD.slice(i + 1)};
-}
 
 /** How far a place lies from the road, m. */
 export function besideRoad(place: LatLng): number {
@@ -57,50 +45,40 @@ export function besideRoad(place: LatLng): number {
   return Math.min(...off);
 }
 
-/**
- * A drive as a phone in a car reports it: a fix every 2 to 5 s that is 5 to 25 m wrong, none in the tunnel, and while the
- * car stands at a light, a position that wanders.
- */
-export function recordedDrive(status: RideStatus, {tunnel = [900, 1050], seed = 7} = {}) {
-  let state = seed;
-  const random = () => {
-    state = (state * 1_103_515_245 + 12_345) % 2 ** 31;
-    return state / 2 ** 31;
+/** A drive with lights, read by a receiver that errs, pauses and is blind in a tunnel (seconds of even driving). */
+export function recordedDrive(status: RideStatus, {seed = 1, tunnel}: {seed?: number; tunnel?: [number, number]} = {}) {
+  const route: CityRoute = {
+    geometry: ROAD.map(({lat, lng}): LatLngPair => [lat, lng]),
+    times_s: LENGTHS.map(metres => metres / PACE),
+    distance_m: LENGTH,
+    duration_s: LENGTH / PACE,
+    signals: [ROAD[2], ROAD[6]].filter(place => place !== undefined),
+    tunnels: tunnel ? [tunnel] : [],
   };
-  const lights = LIGHTS.map(light => ({...light}));
-  let [metres, speed, nextFix] = [0, 0, 0];
+  const drive = {route, since: 0, pace: paceOf(route, seed)};
+  const receiver = new Receiver(drive, seed);
+  let seconds = 0;
   let last: ReturnType<typeof fixAt> | null = null;
 
   return {
+    TICK,
     /** What the server knows. */
     snapshot(): NavigationSnapshot {
-      const {lat, lng, ahead} = along(metres);
-      const geometry = [{lat, lng}, ...ahead].map((place): LatLngPair => [place.lat, place.lng]);
       const assignment = {driver_id: 'd_1', assigned_at: ASSIGNED_AT};
-      const route = {geometry, approximate: false, duration_s: 300};
-      return {ride_id: 'r_1', status, assignment, route, ...(last && {position: last}), eta_s: 120};
+      const way = {geometry: onRoad(drive, seconds).ahead, approximate: false, duration_s: 300};
+      return {ride_id: 'r_1', status, assignment, route: way, ...(last && {position: last}), eta_s: 120};
     },
     /** Drives on for a tick; answers the fix that is due. */
     drive(): ReturnType<typeof fixAt> | null {
-      const seconds = TICK / 1000;
-      const light = lights.find(({at, red}) => metres < at && metres > at - 25 && red > 0);
-      if (light) light.red -= seconds;
-      speed = Math.max(0, speed + Math.max(-4, Math.min(2, (light ? 0 : PACE) - speed)) * seconds);
-      metres += speed * seconds;
-      nextFix -= TICK;
-      const [enters = 0, leaves = 0] = tunnel;
-      if (nextFix > 0 || (metres > enters && metres < leaves)) return null;
-      nextFix = 2000 + random() * 3000;
-      const {lat, lng, heading} = along(metres);
-      const accuracy = 5 + random() * 20;
-      const error = () => ((random() - 0.5) * accuracy) / 111_320;
-      const course = speed > 1 ? heading + (random() - 0.5) * 20 : null;
-      last = fixAt({lat: lat + error(), lng: lng + error()}, 0, {accuracy, speed, heading: course});
+      seconds += TICK / 1000;
+      const reading = receiver.read(seconds);
+      if (!reading) return null;
+      const {at, ...position} = reading;
+      last = fixAt(position, seconds - at, position);
       return last;
     },
     get arrived() {
-      return metres >= LENGTH;
+      return seconds >= lasting(drive);
     },
-    TICK,
   };
 }

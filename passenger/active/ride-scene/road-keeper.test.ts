@@ -1,0 +1,33 @@
+import {expect, test} from 'vitest';
+import {groundPoint} from '../camera/ground-fit.ts';
+import type {LatLng, LngLat} from '../types.ts';
+import {keepToRoad} from './road-keeper.ts';
+
+const START = {lat: 42.14, lng: 24.75};
+const at = (east: number, north: number): LatLng => {
+  const [lng, lat] = groundPoint(START, {east, north});
+  return {lat, lng};
+};
+/** 200 m north, then east. */
+const ROAD: LngLat[] = [at(0, 0), at(0, 200), at(300, 200)].map(({lng, lat}) => [lng, lat]);
+const CAR = {...at(0, 100), heading: 0};
+
+/** Metres east and north that the car has gone from `CAR`, and where it faces. */
+function step(fix: LatLng, {speed = 10, gap = 3, previous = CAR as typeof CAR | null} = {}) {
+  const pose = keepToRoad({road: ROAD, fix: {...fix, speed}, previous, previousSpeed: speed, gap});
+  if (!pose || pose === previous) return pose && 'stays';
+  const eastMetres = 111_320 * Math.cos((START.lat * Math.PI) / 180);
+  return [(pose.lng - START.lng) * eastMetres, (pose.lat - START.lat) * 111_320 - 100, pose.heading].map(Math.round);
+}
+
+test.each([
+  ['beside its road, as far as receivers err', step(at(-28, 130)), [0, 30, 0]],
+  ['too far ahead for its speed: half the way there', step(at(0, 150)), [0, 40, 0]],
+  ['behind it: on, but slowly', step(at(0, 90)), [0, 15, 0]],
+  ['behind it at a light', step(at(5, 85), {speed: 0.4}), 'stays'],
+  ['around the corner', step(at(20, 195), {speed: 20, gap: 6}), [20, 100, 90]],
+  ['in another street', step(at(-60, 130)), null],
+  ['as the first one', step(at(12, 40), {previous: null}), [0, -60, 0]],
+])('a position %s', (_, shown, expected) => {
+  expect(shown).toEqual(expected);
+});

@@ -1,0 +1,86 @@
+import {metresApart} from '../../../shared/ground.ts';
+import {nearestRoutePoint, splitRoute} from '../route/geometry.ts';
+import {unit} from '../smooth-unit.ts';
+import type {LatLng, LngLat, VehiclePose} from '../types.ts';
+
+/** m from a road within which a position still means that road: receivers err by as much between houses. */
+const BESIDE = 35;
+const SAME = 3; // m; the shown car stands on the road
+const STANDS = 1; // m/s
+const FASTEST = 30; // m/s
+/** How much of a step is the car's speed, and how much the difference between two positions. */
+const TRUST = 0.5;
+const CONTRADICTION = 40; // m; then the speed is wrong, not the position
+
+const place = ([lng, lat]: LngLat): LatLng => ({lng, lat});
+
+export interface Step {
+  road: readonly LngLat[];
+  fix: LatLng & {speed?: number | null};
+  /** Where the last fix had put the car, and how fast that was. */
+  previous: VehiclePose | null;
+  previousSpeed: number;
+  /** Seconds between the two. */
+  gap: number;
+}
+
+/**
+ * Where on its road an erring position puts the car: never back, never into the houses beside it, and on at the pace at
+ * which it drives. Answers `previous` itself for a car that stays, and null for one that is not on this road.
+ */
+export function keepToRoad({road, fix, previous, previousSpeed, gap}: Step): VehiclePose | null {
+  if (road.length < 2) return null;
+  const known = previous && nearestRoutePoint(road, previous).distanceM <= SAME ? previous : null;
+  const speed = Math.max(0, fix.speed ?? previousSpeed);
+  const ahead = known ? stretch(splitRoute(road, known).remaining, 20 + FASTEST * gap) : road;
+  const {distanceM, index, point} = nearestRoutePoint(ahead, fix);
+  if (!(distanceM <= BESIDE)) return null;
+  if (!known) return onLeg(ahead, index, point);
+  if (speed < STANDS && previousSpeed < STANDS) return known;
+
+  const legs = ahead.slice(0, index + 1);
+  const measured = lengthOf([...legs, point]);
+  const driven = ((speed + previousSpeed) / 2) * gap;
+  const trust = Math.abs(measured - driven) < CONTRADICTION ? TRUST : 0;
+  const step = measured + (driven - measured) * trust;
+  return step < 0.5 ? known : endOf(ahead, step);
+}
+
+function lengthOf(road: readonly LngLat[]): number {
+  return road.slice(1).reduce((sum, to, i) => sum + metresApart(place(road[i] ?? to), place(to)), 0);
+}
+
+/** The first part of a road. */
+function stretch(road: readonly LngLat[], metres: number): LngLat[] {
+  const part: LngLat[] = [];
+  let left = metres;
+  for (const [i, to] of road.entries()) {
+    const from = road[i - 1];
+    const length = from ? metresApart(place(from), place(to)) : 0;
+    if (from && length > left) {
+      const share = unit(left / length);
+      part.push([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+      break;
+    }
+    left -= length;
+    part.push(to);
+  }
+  return part;
+}
+
+function endOf(road: readonly LngLat[], metres: number): VehiclePose | null {
+  const driven = stretch(road, metres);
+  const end = driven.at(-1);
+  return end ? onLeg(driven, driven.length - 2, end) : null;
+}
+
+/** Facing along the leg that begins at `index`, or along the last one with a length before it. */
+function onLeg(road: readonly LngLat[], index: number, [lng, lat]: LngLat): VehiclePose | null {
+  for (let i = Math.min(index, road.length - 2); i >= 0; i--) {
+    const [from, to] = [road[i], road[i + 1]];
+    if (!from || !to || metresApart(place(from), place(to)) < 0.01) continue;
+    const east = (to[0] - from[0]) * Math.cos((lat * Math.PI) / 180);
+    return {lng, lat, heading: ((Math.atan2(east, to[1] - from[1]) * 180) / Math.PI + 360) % 360};
+  }
+  return null;
+}

@@ -37,6 +37,8 @@ const DISTURBANCES: Record<string, (scene: MapScene) => unknown> = {
   covered: scene => scene.setCovered(true),
   uncovered: scene => scene.setCovered(false),
   suspended: scene => scene.suspend(),
+  photographs: scene => scene.setSatellite(true),
+  streetsAgain: scene => scene.setSatellite(false),
   quality: scene => scene.setQuality('medium'),
   loseGpu(scene) {
     const gl = scene.getMap()?.getCanvas().getContext('webgl2');

@@ -99,6 +99,13 @@ export class CameraMoves {
     this.view = look;
   }
 
+  /** The display mode has changed between two maps: the next one opens as that mode looks. */
+  turnKeptView(): void {
+    const {rendering} = this.#scene;
+    const bearing = rendering.displayMode === '2d' ? 0 : BEARING_3D;
+    if (this.view) this.view = {...this.view, pitch: rendering.displayPitch(), bearing};
+  }
+
   #presentView(): CameraView | null {
     const {map, flatMap, mode, rendering} = this.#scene;
     if (map) return mapViewSnapshot(map);

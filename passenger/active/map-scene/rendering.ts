@@ -179,8 +179,12 @@ export class MapRendering {
     if (changed && map) this.#limitPitch(map, mode, {seen, turns: !deferCamera});
     this.#turnOwed = !deferCamera && (changed || this.#turnOwed);
     const move = () => {
-      if (!map || !this.#turnOwed) return;
+      if (!this.#turnOwed) return;
       this.#turnOwed = false;
+      if (!map) {
+        scene.camera.turnKeptView();
+        return;
+      }
       if (seen) this.#moveCamera(map);
       else map.jumpTo({pitch: this.displayPitch(), ...(mode === '2d' && {bearing: 0})});
     };

@@ -3,6 +3,7 @@ import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
 import {ask} from './ask.ts';
+import {passengerText} from './formats.ts';
 import {element, isVisible} from './library.ts';
 import {motion} from './neighbours.ts';
 import {shell} from './state.ts';
@@ -163,7 +164,8 @@ export function paintSatelliteButton(id: string, enabled: boolean, label = ''): 
   button.setAttribute('aria-pressed', String(enabled));
   button.setAttribute('aria-label', title);
   button.title = title;
-  if (enabled && label) button.setAttribute('aria-description', label);
+  if (enabled && label)
+    button.setAttribute('aria-description', passengerText(label)); // the page translates no descriptions
   else button.removeAttribute('aria-description');
 }
 

@@ -990,6 +990,9 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Позицията не е достатъчно точна.': 'The position isn’t accurate enough.',
   'Оценката е възможна след края на курса.': 'You can rate the ride after it ends.',
   'Избери от 1 до 5 звезди.': 'Choose 1 to 5 stars.',
+  'Оценката вече е записана.': 'Your rating is already saved.',
+  'Плащането не успя': 'The payment failed',
+  'Плащането е обновено': 'The payment was updated',
   'Няма снимка.': 'No photo.',
   'Таксито идва': 'The taxi is on the way',
   'Таксито чака на адреса': 'The taxi is waiting at the address',
@@ -999,6 +1002,8 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Няма активно пътуване': 'No active ride',
   'Сигналът не е намерен.': 'Report not found.',
   'Опиши случая с между 5 и 2000 символа.': 'Describe what happened in 5 to 2,000 characters.',
+  'Получихме заявката ти за изтриване на акаунта. Ще ти пишем тук, когато я обработим; дотогава можеш да я оттеглиш.':
+    'We’ve received your request to delete the account. We’ll write here once it’s done; until then you can withdraw it.',
   'Получихме сигнала ти. Преглеждаме го и ще ти отговорим тук.':
     'We’ve received your report. We’re looking into it and will reply here.',
   'Разговорът е приключен.': 'The conversation is closed.',

@@ -34,7 +34,7 @@ const REQUIRED = [
 /** Kept once the page has asked for them, like every module that the engine loads later. */
 const OPTIONAL = [
   /^\/shared\/maps\/(vehicle-inspection|boarding-scene|architectural-guide)\.js$/,
-  /^\/shared\/aura\.js$/,
+  /^\/(shared\/aura|ride-extras)\.js$/,
   /^\/models\/(vehicle|passenger-hyundai-ioniq|passenger-hyundai-boarding)\.glb$/,
   /^\/models\/passenger-hyundai-preview\.png$/,
   /^\/environments\//,
@@ -100,7 +100,7 @@ export function assetRecord(
 }
 
 /** These modules and everything without which they cannot start. */
-function withImports(paths: string[], imports: ModuleImports): Set<string> {
+export function withImports(paths: string[], imports: ModuleImports): Set<string> {
   const all = new Set(paths);
   for (const path of all) for (const needed of imports.get(path)?.now ?? []) all.add(needed); // the set grows as we go
   return all;

@@ -23,7 +23,7 @@ const isObject = (value: unknown): value is Members =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The very value when nothing is wrong with it; undefined when it has another shape altogether. */
-function fitted(value: unknown, shape: Shape): unknown {
+export function fitted(value: unknown, shape: Shape): unknown {
   if (shape === 'id') return (typeof value === 'string' && value) || typeof value === 'number' ? value : undefined;
   if (shape === 'pair')
     return Array.isArray(value) && value.length === 2 && value.every(Number.isFinite) ? value : undefined;

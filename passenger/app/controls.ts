@@ -2,9 +2,8 @@ import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {show, toast} from './library.ts';
-import {openChat} from './ride/chat.ts';
-import {openReceipt} from './ride/finish.ts';
 import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
+import {openChat, openReceipt, shareRide} from './ride/ride-extras.ts';
 import {shell} from './state.ts';
 
 /** Binds the buttons that lead from one screen to another, or into a part of the page that does the rest. */
@@ -20,9 +19,10 @@ export function bindControls(): void {
     'active-edit-trip': openDestinationEdit,
     'active-edit-trip-detail': openDestinationEdit,
     'btn-chat': openChat,
+    'btn-share-ride': shareRide,
     'btn-rate-receipt': () => {
       const ride = shell.ratingRide ?? shell.currentRide;
-      if (ride) openReceipt(ride.id);
+      if (ride) void openReceipt(ride.id);
     },
     'mi-tariffs': openPassengerTariffs,
     'booking-tariffs': openPassengerTariffs,

@@ -1,6 +1,6 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {page} from '../../shared/page-scope.ts';
-import type {DriverPosition, Id, LiveEvent, RideRecord} from '../../shared/records.ts';
+import type {Id, LiveEvent, RideRecord} from '../../shared/records.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
 
 /**
@@ -9,20 +9,6 @@ import type {MobilitySceneProxy} from '../active/types.ts';
  */
 declare global {
   interface PageNames {
-    // what lies over the ride screen
-    OstrelBoarding: {
-      setRide(ride: RideRecord): void;
-      state(): {covered: boolean};
-      suspend(): void;
-      prefetch?(ride: RideRecord): void;
-    };
-    OstrelFindVehicle: {
-      setRide(ride: RideRecord, request: RideRequest): void;
-      position(position: DriverPosition): void;
-      close(): void;
-    };
-    PassengerDriverPortrait: {set(ride: RideRecord): void; clear(): void};
-
     // account, support, notifications
     OstrelRideUpdates: {
       configure(options: {api: ApiClient; session(): string | null; getNativeContext(): NativeRideContext}): void;
@@ -32,7 +18,6 @@ declare global {
       syncNative(): void;
       invalidateNative(): void;
     };
-    OstrelRiderLocation: {configure(api: ApiClient): void; setRide(ride: RideRecord | null): void; stop(): void};
     OstrelPassengerMenuGlass: {setScene(map: MobilitySceneProxy | null): void};
     PassengerSupport: {
       create(options: {
@@ -47,8 +32,9 @@ declare global {
     // native shells
     /** Answers true when it accepts; the event `ostrel:native-dial` then tells whether the dialer opened. */
     OstrelNativeDial: {openDialer?(phone: string, requestId: string): unknown};
-    OstrelNativeWallet: {available(): unknown};
-    OstrelIOSPassenger: {walkToPickup?(lat: number, lng: number): void};
+    /** Answers true when it accepts; the event `ostrel:native-wallet` then tells whether the wallet opened. */
+    OstrelNativeWallet: {available(): unknown; open(requestId: string): unknown};
+    OstrelIOSPassenger: {walkToPickup?(lat: number, lng: number): void; share?(link: string): unknown};
   }
 }
 

@@ -16,8 +16,8 @@ import {
 } from './formats.ts';
 import {goHome} from './home/home.ts';
 import {paintSatelliteButton} from './map-host.ts';
-import {openChat} from './ride/chat.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
+import {openChat} from './ride/ride-extras.ts';
 import {finishActiveRide, renderRide} from './ride/ride-status.ts';
 import {refreshCurrentRide} from './ride/server-rides.ts';
 import {type IdentityController, passengerSessionCurrent, shell} from './state.ts';

@@ -20,7 +20,7 @@ import {bindMapControls, bindMapHost} from './map-controls.ts';
 import {motion} from './neighbours.ts';
 import {bindPin} from './pin/pin.ts';
 import {bindFinish} from './ride/finish.ts';
-import {installRiderLocation} from './ride/rider-location.ts';
+import {bindRideExtras} from './ride/ride-extras.ts';
 import {bindScreens} from './screens.ts';
 import {bindSession} from './session.ts';
 import {bindSessionGuard} from './session-guard.ts';
@@ -35,9 +35,7 @@ import {openWays} from './ways.ts';
 export function start(): void {
   if (!page.createApi) return; // without the client library the launch overlay stays and offers to load again
 
-  installRiderLocation();
   shell.api = page.createApi('passenger');
-  page.OstrelRiderLocation?.configure(shell.api);
 
   const steps = [
     startAppearance,
@@ -62,6 +60,7 @@ export function start(): void {
     bindOrder,
     bindControls,
     bindFinish,
+    bindRideExtras,
     bindAccount,
     bindWakeUps,
     bindPassengerMenu,

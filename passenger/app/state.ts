@@ -76,8 +76,10 @@ interface Shell {
   /** The rides as the server last listed them. */
   historyCache: RideRecord[];
   cards: Card[];
+  /** Of the current ride, oldest first. */
   chatMessages: ChatMessage[];
-  chatOpen: boolean;
+  /** Paints the open chat again; false when it has just closed. */
+  chatRefresh: (() => boolean) | null;
   runtime: {card_payments_available: boolean; payment_demo: boolean};
 
   /** The one map of all booking screens. */
@@ -261,7 +263,7 @@ export const shell: Shell = {
   historyCache: [],
   cards: [],
   chatMessages: [],
-  chatOpen: false,
+  chatRefresh: null,
   runtime: {card_payments_available: false, payment_demo: false},
 
   passengerMap: null,

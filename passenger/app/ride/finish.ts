@@ -4,10 +4,18 @@ import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
-import {element, isVisible, toast} from '../library.ts';
+import {element, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
-import {COPY_FINISH_SUMMARY, passengerSessionCurrent, shell} from '../state.ts';
+import {COPY_FINISH_SUMMARY, shell} from '../state.ts';
+import {
+  bindWallet,
+  finishRide,
+  forgetWallet,
+  ratingCurrent,
+  ratingScope,
+  renderFinishPayment,
+} from './finish-payment.ts';
 import {isLive} from './ride-record.ts';
 
 /* The end of a ride: what it cost, how it is paid, and how it was. */
@@ -20,28 +28,10 @@ let currentRatingRideId: Id | null = null;
 
 export const preparedRatingRide = (): Id | null => currentRatingRideId;
 
-const finishRide = () => shell.ratingRide ?? shell.currentRide;
 const comment = () => element<HTMLTextAreaElement>('rate-comment');
 const sendButton = () => element<HTMLButtonElement>('btn-send-rating');
 const stars = () => $$<HTMLButtonElement>('#rate-stars > button');
 const tags = () => $$<HTMLButtonElement>('#rate-tags > button');
-
-// Whose screen it is
-
-interface RatingScope {
-  id: Id | null;
-  user: Id | null;
-  session: string | null;
-}
-
-function ratingScope(ride: RideRecord | null): RatingScope {
-  return {id: ride?.id ?? null, user: shell.api.user?.id ?? null, session: shell.api.sessionIdentity};
-}
-
-/** Whether the finish screen still shows the ride, and the session, that work on it began with. */
-function ratingCurrent({id, user, session}: RatingScope): boolean {
-  return id !== null && id === finishRide()?.id && isVisible('s-rate') && passengerSessionCurrent(user, session);
-}
 
 // The sum
 
@@ -53,18 +43,8 @@ export function renderRatingSummary(ride: RideRecord): void {
   element('rate-summary').textContent = COPY_FINISH_SUMMARY ? '' : `Курс №${ride_number}${name}`;
   element('rate-total').textContent =
     amount === null || amount === undefined ? 'Очаква сума' : passengerMoney(amount, passengerCurrency(ride));
-  renderFinishPayment();
-}
-
-const PAID = {
-  corporate: 'Плащане със служебна сметка.',
-  card_online: 'Статусът на картовото плащане е в разписката.',
-  cash: 'С карта или телефон на терминала, или в брой.',
-};
-
-function renderFinishPayment(): void {
   refreshReviewCopy();
-  element('rate-payment-note').textContent = PAID[finishRide()?.payment_method ?? 'cash'] ?? PAID.cash;
+  renderFinishPayment();
 }
 
 // The rating
@@ -92,7 +72,8 @@ export function resetRating(rideId: Id | null, saved: RideRating | null = null):
   element('rate-tags').hidden = saved !== null;
   if (saved) showRatingFeedback('Оценката е запазена.', 'saved');
   else showRatingFeedback('');
-  renderFinishPayment();
+  refreshReviewCopy();
+  forgetWallet();
 }
 
 /** Leaves nothing of the last rating for the next ride; the texts change with that ride's own preparation. */
@@ -102,6 +83,7 @@ export function forgetRating(): void {
   comment().value = '';
   for (const tag of tags()) mark(tag, false);
   paintRatingStars();
+  forgetWallet();
 }
 
 function lockRating(locked: boolean): void {
@@ -234,9 +216,7 @@ function finishRating(): void {
   else go.anew();
 }
 
-export function openReceipt(_rideId: Id): void {}
-
-/** The stars, impressions and comment of the finish screen. */
+/** The controls of the finish screen. */
 export function bindFinish(): void {
   for (const star of stars()) star.addEventListener('click', () => chooseScore(star));
   for (const tag of tags()) tag.addEventListener('click', () => addPhrase(tag));
@@ -244,4 +224,5 @@ export function bindFinish(): void {
   element('rate-copy-comment').addEventListener('click', copyComment);
   sendButton().addEventListener('click', sendRating);
   element('btn-skip-rating').addEventListener('click', finishRating);
+  bindWallet();
 }

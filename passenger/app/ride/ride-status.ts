@@ -232,7 +232,7 @@ export function resetOrderState(goToHome = true): void {
   forgetCurrentRide(shell.currentRide?.id);
   shell.ratingRide = null;
   shell.chatMessages = [];
-  shell.chatOpen = false;
+  shell.chatRefresh = null;
   forgetRating();
   if (goToHome) void go.home();
 }

@@ -1,0 +1,105 @@
+import {page} from '../../../shared/page-scope.ts';
+import type {Id, RideRecord} from '../../../shared/records.ts';
+import type {RideExtras} from '../../ride-extras/index.ts';
+import {fitted} from '../answers.ts';
+import {ask, CHANGE_LIMIT, inTime, isRefusal} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
+import {closeModal, modal} from '../dialog.ts';
+import {passengerCurrency, passengerDateTime, passengerMoney, passengerText} from '../formats.ts';
+import {isVisible, messageOf, type ScreenId, toast, visibleScreen} from '../library.ts';
+import {passengerSession, shell} from '../state.ts';
+import {announce, keepMessages, messagesFrom, setPassengerChatUnread} from './chat.ts';
+
+/*
+ * The ways from a ride to other people, and its receipt, come with a script of their own: before there is a driver nobody
+ * needs them.
+ */
+
+const PATH = '/ride-extras.js';
+const OPENING = 12_000; // ms that a tap waits for the script
+/** Whoever sees one of these may want them next. */
+const SCREENS: (ScreenId | null)[] = ['s-active', 's-rate', 's-history'];
+
+/** What the script uses of the shell. */
+const tools = {
+  announce,
+  ask,
+  CHANGE_LIMIT,
+  closeModal,
+  fitted,
+  isRefusal,
+  keepMessages,
+  messagesFrom,
+  modal,
+  passengerCurrency,
+  passengerDateTime,
+  passengerMoney,
+  passengerSession,
+  passengerText,
+  setPassengerChatUnread,
+  shell,
+};
+export type ShellTools = typeof tools;
+
+let loading: Promise<RideExtras> | null = null;
+
+function load(): Promise<RideExtras> {
+  loading ??= fetchScript()
+    .then(() => {
+      if (!page.createRideExtras) throw new Error('Връзката е прекъсната. Опитайте отново.');
+      return page.createRideExtras(tools);
+    })
+    .catch(failure => {
+      loading = null;
+      throw failure;
+    });
+  return loading;
+}
+
+function fetchScript(): Promise<unknown> {
+  if (page.createRideExtras) return Promise.resolve();
+  const script = document.createElement('script');
+  script.src = page.ostrelAssetUrl?.(PATH) ?? PATH;
+  return new Promise(settle => {
+    script.onload = script.onerror = settle;
+    document.head.append(script);
+  }).finally(() => script.remove());
+}
+
+/** Has the script ready, and what the driver said while this page was away. */
+async function accompany(): Promise<void> {
+  if (!SCREENS.includes(visibleScreen())) return;
+  const extras = await load().catch(() => null); // the next tap, or the next connection, tries again
+  if (isVisible('s-active')) void extras?.catchUp();
+}
+
+export function bindRideExtras(): void {
+  const soon = () => void (globalThis.requestIdleCallback?.(accompany, {timeout: 2000}) ?? setTimeout(accompany, 300));
+  document.addEventListener('screenchange', soon);
+  whenReconnected(soon);
+}
+
+async function open(show: (extras: RideExtras) => void): Promise<void> {
+  const session = passengerSession();
+  try {
+    const extras = await inTime(load(), OPENING);
+    if (session()) show(extras);
+  } catch (failure) {
+    if (session()) toast(messageOf(failure), 'error');
+  }
+}
+
+async function openForRide(show: (extras: RideExtras, ride: RideRecord) => void): Promise<void> {
+  const id = shell.currentRide?.id;
+  if (id === undefined) return;
+  await open(extras => {
+    const ride = shell.currentRide;
+    if (ride?.id === id) show(extras, ride);
+  });
+}
+
+export const openChat = () => openForRide((extras, ride) => extras.openChat(ride));
+
+export const shareRide = () => openForRide((extras, ride) => void extras.shareRide(ride));
+
+export const openReceipt = (ride: Id) => open(extras => extras.openReceipt(ride));

@@ -7,7 +7,7 @@ export const CHANGE_LIMIT = 20_000; // ms for what must not be broken off lightl
 
 const LOST = 'Връзката е прекъсната. Опитайте отново.';
 
-export interface RequestOptions {
+interface RequestOptions {
   body?: unknown;
   signal?: AbortSignal | undefined;
   /** ms */

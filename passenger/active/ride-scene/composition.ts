@@ -180,7 +180,7 @@ export class RideComposition {
     const low = quality === 'low';
     const flat = displayMode === '2d';
     const insets = camera.cameraPadding;
-    const follow = passengerFollowCamera({
+    const behind = {
       pose,
       quality,
       mode,
@@ -191,8 +191,8 @@ export class RideComposition {
       insets,
       state,
       ...context,
-      near,
-    });
+    };
+    const follow = passengerFollowCamera({...behind, near});
     const pair = {follow, pose, target: content.target, width, height, insets};
 
     if (near && ride?.status === 'assigned') {
@@ -220,7 +220,10 @@ export class RideComposition {
       const frame = passengerPickupCamera(pair);
       if (frame) return {frame, framing: 'pair', far: 0};
     }
-    return {frame: follow, framing: 'follow', far: 0};
+    // Close behind a fast car there is nothing but asphalt.
+    const fast = near && ride?.status === 'in_progress' ? 0.6 * smoothUnit(((context?.speed ?? 0) - 11) / 11) : 0;
+    const frame = fast > 0 ? blendCameraFrames(follow, passengerFollowCamera(behind), fast) : follow;
+    return {frame, framing: 'follow', far: 0};
   }
 
   // ── On the way ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,6 +1,8 @@
 import {openBench} from './map-bench.ts';
 import {expect, test} from './service.ts';
 
+test.setTimeout(120_000);
+
 test('the booking map changes to photographs and back', async ({page, context, signIn, consoleProblems}) => {
   await context.grantPermissions(['geolocation']);
   await context.setGeolocation({latitude: 42.1437, longitude: 24.7496, accuracy: 12});

@@ -61,8 +61,9 @@ export function createChat(tools: ShellTools) {
     );
   };
 
-  async function findIt(ride: Id): Promise<boolean> {
-    if (!arrived()) keepMessages(await fetchMessages(ride));
+  async function findIt(ride: Id, current: () => boolean): Promise<boolean> {
+    const messages = arrived() ? [] : await fetchMessages(ride);
+    if (current()) keepMessages(messages);
     return arrived();
   }
 
@@ -70,18 +71,19 @@ export function createChat(tools: ShellTools) {
    * The server cannot tell a message that is sent again from a new one. So after an answer that was lost, the ride's
    * messages tell what became of it, and it goes out again only if it is not there.
    */
-  async function deliver(ride: Id, body: string, typed: boolean): Promise<void> {
+  async function deliver(ride: Id, body: string, typed: boolean, current: () => boolean): Promise<void> {
     if (doubtful?.ride === ride && doubtful.body === body) {
-      if (await findIt(ride)) return;
+      if (await findIt(ride, current)) return;
     } else {
       doubtful = {ride, body, typed, before: new Set(shell.chatMessages.map(({id}) => id))};
     }
     try {
       const read = (answer: unknown) => messagesFrom([answer])?.find(({ride_id}) => ride_id === ride) ?? null;
-      keepMessages([await ask('POST', pathOf(ride), {body: {body}, limit: CHANGE_LIMIT, read})]);
+      const message = await ask('POST', pathOf(ride), {body: {body}, limit: CHANGE_LIMIT, read});
+      if (current()) keepMessages([message]);
     } catch (failure) {
       if (isRefusal(failure)) doubtful = null;
-      if (!doubtful || !(await findIt(ride).catch(() => false))) throw failure;
+      if (!doubtful || !(await findIt(ride, current).catch(() => false))) throw failure;
     }
   }
 
@@ -149,7 +151,7 @@ export function createChat(tools: ShellTools) {
       enable(false);
       field.readOnly = true; // a disabled field would take the keyboard away
       try {
-        await deliver(ride, body, typed);
+        await deliver(ride, body, typed, current);
         doubtful = null;
         if (!isOpen()) return;
         paint();

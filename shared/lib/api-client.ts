@@ -89,6 +89,7 @@ export function createApi(role: string, platform: SessionPlatform = pagePlatform
         },
         body: body == null ? null : JSON.stringify(body),
         signal: signal ?? null,
+        keepalive: method === 'DELETE', // what the passenger takes back goes, also from a page that is closing
       }),
       signal,
     );

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import {beforeEach, expect, test} from 'vitest';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
@@ -88,4 +89,62 @@ test('skipping leads to the ride that is under way, or home', async () => {
   shell.currentRide = ride({id: 'r2', status: 'assigned'});
   await press('#btn-skip-rating');
   expect([visible(), shell.currentRide.id]).toEqual(['s-active', 'r2']);
+});
+
+// The phone's wallet
+
+afterEach(() => {
+  delete scope.OstrelNativeWallet;
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+function finishedWithWallet(open: (id: string) => unknown = () => true) {
+  const wallet = {available: () => true, open: vi.fn(open)};
+  scope.OstrelNativeWallet = wallet;
+  finished();
+  return wallet;
+}
+const walletSays = (detail: object) => window.dispatchEvent(new CustomEvent('ostrel:native-wallet', {detail}));
+const walletButton = () => document.getElementById('rate-open-wallet') as HTMLButtonElement;
+
+test('the phone’s wallet is opened once, and its own answer decides', async () => {
+  const wallet = finishedWithWallet();
+  await press('#rate-open-wallet');
+  walletButton().disabled = false;
+  await press('#rate-open-wallet');
+  expect(wallet.open).toHaveBeenCalledOnce();
+  walletSays({request_id: 'another', status: 'error'});
+  expect(text('rate-wallet-status')).toBe('Отваряне на Google Wallet…');
+  walletSays({request_id: wallet.open.mock.lastCall?.[0], status: 'opened'});
+  expect([text('rate-wallet-status'), walletButton().disabled]).toEqual([
+    'Провери сумата на терминала и доближи телефона.',
+    false,
+  ]);
+});
+
+test('a wallet that does not open keeps nobody waiting', async () => {
+  finishedWithWallet(() => {
+    throw new Error('no such bridge');
+  });
+  await press('#rate-open-wallet');
+  expect(text('rate-wallet-status')).toBe('Google Wallet не се отвори. Отвори го от телефона.');
+
+  vi.useFakeTimers();
+  finishedWithWallet();
+  await press('#rate-open-wallet');
+  vi.advanceTimersByTime(8000);
+  expect([text('rate-wallet-status'), walletButton().disabled]).toEqual([
+    'Ако Wallet не се е отворил, отвори го от телефона.',
+    false,
+  ]);
+});
+
+test.each<[string, Partial<RideRecord>, string, string | null]>([
+  ['an employer’s ride', {payment_method: 'corporate'}, 'Плащане със служебна сметка.', null],
+  ['a ride paid in the car', {}, 'С карта или телефон на терминала, или в брой.', 'Apple Pay: отвори Wallet'],
+])('%s says on an iPhone how it is paid', (_, record, note, help) => {
+  vi.stubGlobal('navigator', {userAgent: 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)'});
+  finished(record);
+  expect([text('rate-payment-note'), text('rate-wallet-help')?.slice(0, 24) ?? null]).toEqual([note, help]);
 });

@@ -210,7 +210,7 @@ export class RideFeed {
     this.#scheduleExpiry(time);
 
     scene.approach.observe(fix);
-    if (ride.status === 'in_progress') scene.recapping.trip.record(fix);
+    if (ride.status === 'in_progress') scene.recapping.trip.record(display);
     if (scene.isVisible() && !camera.follow && !view.manualExplore && !route.recapRoute) {
       camera.follow = true;
       scene.options.onFollow(true);

@@ -271,6 +271,14 @@ const SCENES: Record<string, () => Promise<void>> = {
     await page.locator('#btn-where').waitFor();
     await drawn(page);
     const show = (screen: string) => page.evaluate(id => (globalThis as unknown as Scope).show?.(id), screen);
+    await film('theme', () =>
+      page.evaluate(() => {
+        const {PassengerJourneyMotion: motion, setTheme} = globalThis as unknown as Scope;
+        const other = document.documentElement.dataset['theme'] === 'light' ? 'dark' : 'light';
+        return motion?.themeChange?.(() => setTheme?.(other));
+      }),
+    );
+    await pause(page, 500);
     await film('push', () => show('s-wallet'));
     await pause(page, 500);
     await film('push-home', () => show('s-home'));

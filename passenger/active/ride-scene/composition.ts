@@ -252,9 +252,10 @@ export class RideComposition {
     });
   }
 
-  /** A finger holds the map. */
+  /** A finger holds the map: what the car does meanwhile is made up for once it lifts. */
   letGo(): void {
     this.#hand.letGo();
+    this.keepPainting();
   }
 
   stopPainting(): void {

@@ -131,9 +131,9 @@ export class FoundBeat {
     const settle = {start: performance.now(), duration, curve: motion.curve('land')};
     this.#settle = settle;
     this.#stopSettle?.();
-    this.#stopSettle = frameLoop(now => {
+    this.#stopSettle = frameLoop(() => {
       if (scene.destroyed || scene.map !== map || this.#settle !== settle) return false;
-      if (now - settle.start >= duration) this.#settle = null;
+      if (performance.now() - settle.start >= duration) this.#settle = null;
       map.triggerRepaint();
       return this.#settle !== null;
     });

@@ -1,11 +1,13 @@
 /** Runs a step on every frame until it answers false; the answer stops it earlier. */
-export function frameLoop(step: (now: number) => boolean): () => void {
-  let frame = requestAnimationFrame(function run(now) {
-    frame = 0;
-    if (!step(now) || stopped) return;
-    frame = requestAnimationFrame(run);
-  });
+export function frameLoop(step: () => boolean): () => void {
+  let frame = 0;
   let stopped = false;
+  const next = () => {
+    frame = requestAnimationFrame(() => {
+      if (step() && !stopped) next();
+    });
+  };
+  next();
   return () => {
     stopped = true;
     cancelAnimationFrame(frame);

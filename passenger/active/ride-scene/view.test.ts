@@ -80,8 +80,7 @@ describe('the finger wins', () => {
     await pass(2500);
     expect(ride.map.camera).toBe(held);
     expect(ride.map.stop).not.toHaveBeenCalled(); // the renderer would forget the touch
-    ride.scene.gestures.gestureOrigin = null;
-    ride.scene.position(fixAt(north(60)));
+    ride.scene.gestures.gestureOrigin = null; // and no fix comes any more
     expect(largestStep(await film(ride, 1500))).toBeLessThan(0.08);
     expect(ride.map.camera.center[1]).toBeCloseTo(ride.scene.car.pose?.lat ?? 0, 5);
   });

@@ -6,9 +6,9 @@ import {ROOT} from './page-scripts.ts';
 const FROM_SET = `
   arrow-left arrow-right arrow-up-right bell bell-ring briefcase-business building-2 calendar-clock car check
   chevron-down chevron-left chevron-right chevron-up circle-alert circle-check circle-dot clock copy corner-up-right
-  credit-card download ellipsis external-link eye eye-off footprints headphones history house id-card info key-round
+  credit-card download ellipsis external-link eye eye-off focus footprints headphones history house id-card info key-round
   languages locate-fixed lock log-out mail map map-pin maximize message-circle minus monitor moon navigation pencil
-  phone plus receipt-text refresh-cw route satellite scan search send share-2 star sun sun-moon tag ticket trash-2
+  phone plus receipt-text refresh-cw route satellite search send share-2 star sun sun-moon tag ticket trash-2
   user wallet wifi-off x
 `;
 

@@ -20,6 +20,8 @@ export function createFinderDialog({dialog, context, request}: FinderDialogOptio
   let starting = false;
   let byPassenger = false;
   let openedFrom: Element | null = null;
+  /** The passenger came by touch: a ring around what has the focus would look like a choice. */
+  let touched = false;
 
   const contents = createContents(dialog);
   const controller = createFinder({context, request, paint});
@@ -40,8 +42,10 @@ export function createFinderDialog({dialog, context, request}: FinderDialogOptio
   function enter(): void {
     shown = true;
     openedFrom = document.activeElement;
+    touched = openedFrom?.matches(':focus-visible:not([data-unasked])') !== true;
     page.PassengerJourneyMotion?.prepareDialog?.(dialog);
     if (!dialog.open) dialog.showModal();
+    if (touched) hideRing();
   }
 
   /** With motion when the passenger asked for it, else at once: what comes next may need the screen. */
@@ -101,10 +105,20 @@ export function createFinderDialog({dialog, context, request}: FinderDialogOptio
     if (controller.isOpen()) controller.close();
     const lost = !document.activeElement || document.activeElement === document.body;
     if (lost && openedFrom instanceof HTMLElement) openedFrom.focus({preventScroll: true});
+    if (touched && document.activeElement === openedFrom) hideRing();
   });
   document.addEventListener('themechange', () => shown && car.sync());
 
   return {controller, start};
+}
+
+/** Until the passenger goes on by keys. */
+function hideRing(): void {
+  const control = document.activeElement;
+  control?.setAttribute('data-unasked', '');
+  for (const end of ['keydown', 'blur']) {
+    control?.addEventListener(end, () => control.removeAttribute('data-unasked'), {once: true});
+  }
 }
 
 function createCar(dialog: HTMLDialogElement, shown: () => boolean, context: () => FinderContext) {

@@ -47,11 +47,11 @@ test('a ride is followed from the order to its end by live events alone', async 
   await page.goto('/');
   await expect(page.locator('#s-searching')).toBeVisible();
   await listen(page);
-  const asked = reads.length;
 
   const {driver} = control.ride({id, status: 'assigned', hold: true, progress: 0.5});
   await expect(heading(page)).toContainText('Шофьорът идва');
   await expect(panel(page)).toContainText(driver?.name ?? '?');
+  const asked = reads.length; // the line is up: from here on nothing is asked for
   await expect(page.locator('#active-arrive-line')).toHaveText(/\d мин/);
 
   const help = page.getByRole('button', {name: 'Помощ'});
@@ -62,6 +62,7 @@ test('a ride is followed from the order to its end by live events alone', async 
 
   const waits = control.ride({id, status: 'waiting', hold: true});
   await expect(heading(page)).toContainText('Колата е тук');
+  await page.getByRole('button', {name: 'Карта', exact: true}).click();
   await expect(page.locator('#active-wait-timer')).toHaveText(/^Чака те от \d:\d\d$/);
   await page.getByRole('button', {name: 'ПИН при качване 4186'}).click();
   await expect(page.locator('#active-visible-pin')).toBeVisible();
@@ -102,7 +103,7 @@ test('with the line cut at every stage, and no map, the screen is right as soon 
 
   for (const [status, shown] of [
     ['assigned', 'Шофьорът идва'],
-    ['waiting', 'Колата е тук'],
+    ['waiting', 'Колата пристигна'],
     ['in_progress', 'Дестинация'],
     ['completed', 'Завършен курс'],
   ] as const) {

@@ -52,6 +52,7 @@ test('a waiting car on a still map draws nothing, though it goes on reporting wh
   await signIn(page);
   control.order({phone, status: 'waiting', hold: true});
   await page.goto('/');
+  await page.getByRole('button', {name: 'Карта', exact: true}).click();
   await expect.poll(() => carAt(page)).not.toBeNull();
   const drawnBetweenFixes = () =>
     page.evaluate(async () => {

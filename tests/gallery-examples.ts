@@ -381,6 +381,19 @@ export const EXAMPLES: Record<string, Example> = {
     },
     dialog: '.modal',
   },
+  chat: {
+    ...ride,
+    fill: {
+      ...ride.fill,
+      '#modal-holder': modal(
+        `<form class="chat"><header class="dialog-head"><h2>Чат с шофьора</h2><button class="icon-btn icon-flat" type="button" aria-label="Затвори чата">${icon('x')}</button></header>
+        <div class="chat-talk"><div class="chat-state"><p class="note"></p></div><div class="chat-box" data-i18n-skip><p class="chat-said">На светофара съм, идвам след две минути.</p><p class="chat-said chat-own">Чакам до входа на аптеката.</p></div></div>
+        <div class="chat-quick"><button class="chip" type="button">Идвам след 2 минути</button><button class="chip" type="button">Чакам отвън</button><button class="chip" type="button">Изчакайте ме, моля</button><button class="chip" type="button">На входа съм</button></div>
+        <div class="chat-write"><div class="field"><input aria-label="Съобщение до шофьора" placeholder="Съобщение…"></div><button class="btn btn-main">Изпрати</button></div></form>`,
+      ),
+    },
+    dialog: '.modal',
+  },
   finish: {
     screen: 's-rate',
     fill: {

@@ -183,6 +183,7 @@ export function createChat(tools: ShellTools) {
       void send(field.value, true);
     });
 
+    new ResizeObserver(() => toEnd(box)).observe(box); // a keyboard that opens leaves the last words in sight
     shell.chatRefresh = paint;
     new MutationObserver((_, observer) => {
       if (isOpen()) return;
@@ -209,7 +210,7 @@ export function createChat(tools: ShellTools) {
       if (there?.dataset['message'] === String(message.id)) return;
       box.insertBefore(bubble(message), there ?? null);
     });
-    box.scrollTop = box.scrollHeight;
+    toEnd(box);
   }
 
   function bubble({id, sender_role: role, body}: ChatMessage): HTMLElement {
@@ -222,4 +223,8 @@ export function createChat(tools: ShellTools) {
   }
 
   return {open, catchUp};
+}
+
+function toEnd(box: HTMLElement): void {
+  box.scrollTop = box.scrollHeight;
 }

@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import {afterEach, expect, test, vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
+import {settled} from '../shell.fixture.ts';
+import {openRide} from './ride.fixture.ts';
+import {openReceipt} from './ride-extras.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  delete page.createRideExtras;
+});
+
+test('a script that did not come is fetched again at the next tap, and only until it is there', async () => {
+  const {toasts} = openRide('s-rate');
+  const shown = vi.fn();
+  const fetched: HTMLScriptElement[] = [];
+  vi.spyOn(document.head, 'append').mockImplementation(script => void fetched.push(script as HTMLScriptElement));
+
+  void openReceipt('r1');
+  fetched[0]?.onerror?.('');
+  await settled();
+  expect(toasts).toEqual(['Връзката е прекъсната. Опитайте отново.']);
+
+  void openReceipt('r1');
+  void openReceipt('r1');
+  Object.assign(page, {createRideExtras: () => ({openReceipt: shown})});
+  fetched[1]?.onload?.(new Event('load'));
+  await settled();
+  expect([fetched.length, shown.mock.calls]).toEqual([2, [['r1'], ['r1']]]);
+});

@@ -7,7 +7,7 @@ import {home, press} from './sign-in-form.ts';
 /** What each script gives the others. */
 const PUBLISHED: Record<string, Record<string, string>> = {
   '/vendor/leaflet.js': {L: 'object'},
-  '/shared/native-ride-updates.js': {NativeRideUpdatesClient: 'function'},
+  '/shared/native-ride-updates.js': {NativeRideUpdatesClient: 'object'},
   '/shared/lib.js': {
     ...all('function', 'createApi createWs show toast dismissToast setTheme $ $$ esc icon debounce'),
     ...all('function', 'fmtKm fmtMin fmtLv fmtTime ostrelAssetUrl watchClientVersion'),

@@ -1,6 +1,7 @@
 import type {DriverPosition, NavigationSnapshot, VehicleFix} from '../../../shared/records.ts';
+import type {ApproachActivity} from '../approach/approach-activity.ts';
+import type {ApproachMapMarker} from '../approach/approach-marker.ts';
 import type {LatLng} from '../types.ts';
-import type {ApproachActivity, ApproachMapMarker} from './ride-parts.ts';
 import type {Scene} from './scene.ts';
 
 const FOCUS_ZOOM = 17;

@@ -1,11 +1,11 @@
 import type {Feature} from 'geojson';
 import type {MapSourceDataEvent} from 'maplibre-gl';
 import {wrappedDifference} from '../camera/camera.ts';
+import type {PassengerCameraCorridor} from '../camera/camera-corridor.ts';
 import {groundPoint} from '../camera/ground-fit.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {validPosition} from '../route/geometry.ts';
 import type {CameraFrame, LatLng, RendererMap} from '../types.ts';
-import type {CameraCorridor} from './ride-parts.ts';
 import type {Scene} from './scene.ts';
 
 const VOLUMES = ['buildings-3d', 'override-buildings-3d'];
@@ -16,7 +16,7 @@ const TALL = 120; // px that they may stand above it
 
 interface Bound {
   map: RendererMap;
-  corridor: CameraCorridor;
+  corridor: PassengerCameraCorridor;
   release(): void;
 }
 
@@ -48,7 +48,7 @@ export class CorridorWatch {
     return {...frame, bearing: ((turned % 360) + 360) % 360};
   }
 
-  #bind(map: RendererMap): CameraCorridor | null {
+  #bind(map: RendererMap): PassengerCameraCorridor | null {
     if (this.#bound?.map === map) return this.#bound.corridor;
     this.release();
     const corridor = this.#scene.rideParts.corridor?.(() => this.#buildings(map));

@@ -72,6 +72,8 @@ export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/dropoff-access.js', source: 'passenger/dropoff-access/index.ts'},
   {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
   {path: '/ride-extras.js', source: 'passenger/ride-extras/index.ts'},
+  {path: '/ride-updates-dialog.js', source: 'passenger/ride-updates-dialog/index.ts'},
+  {path: '/support-dialogs.js', source: 'passenger/support-dialogs/index.ts'},
 ].filter(written);
 
 /** Scripts for the service's other pages; the passenger page loads none of them. */
@@ -121,11 +123,14 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/app/ride/ride-record.ts',
   'passenger/booking-fee/booking-fee.ts',
   'shared/ground.ts',
+  'shared/in-time.ts',
+  'shared/late-script.ts',
   'shared/lib/flat-map-widget.ts',
   'shared/lib/formats.ts',
   'shared/lib/page.ts',
   'shared/lib/release.ts',
   'shared/lib/ui-motion/durations.ts',
+  'shared/native-ride-updates/request-uuid.ts',
   'shared/page-scope.ts',
   'shared/shown-text.ts',
   'shared/when-needed.ts',

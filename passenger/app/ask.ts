@@ -1,11 +1,12 @@
+import {inTime, LOST} from '../../shared/in-time.ts';
 import {shell} from './state.ts';
+
+export {inTime};
 
 /* Every question of the shell to the server: it ends after a bounded time, and only an answer that can be read is one. */
 
 const LIMIT = 12_000; // ms
 export const CHANGE_LIMIT = 20_000; // ms for what must not be broken off lightly: an order, a cancellation
-
-const LOST = 'Връзката е прекъсната. Опитайте отново.';
 
 interface RequestOptions {
   body?: unknown;
@@ -48,15 +49,6 @@ export async function ask<Answer>(
   const answer = read(await request(method, path, options));
   if (answer === null) throw new Error(LOST);
   return answer;
-}
-
-/** Work of another script that asks the server by itself. */
-export async function inTime<Answer>(work: Promise<Answer>, limit = CHANGE_LIMIT): Promise<Answer> {
-  let deadline: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    deadline = setTimeout(() => reject(new Error(LOST)), limit);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(deadline));
 }
 
 /** The server refused, so nothing was done. After any other failure of a change nobody knows what became of it. */

@@ -1,3 +1,4 @@
+import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
 import type {RideExtras} from '../../ride-extras/index.ts';
@@ -41,30 +42,7 @@ const tools = {
 };
 export type ShellTools = typeof tools;
 
-let loading: Promise<RideExtras> | null = null;
-
-function load(): Promise<RideExtras> {
-  loading ??= fetchScript()
-    .then(() => {
-      if (!page.createRideExtras) throw new Error('Връзката е прекъсната. Опитайте отново.');
-      return page.createRideExtras(tools);
-    })
-    .catch(failure => {
-      loading = null;
-      throw failure;
-    });
-  return loading;
-}
-
-function fetchScript(): Promise<unknown> {
-  if (page.createRideExtras) return Promise.resolve();
-  const script = document.createElement('script');
-  script.src = page.ostrelAssetUrl?.(PATH) ?? PATH;
-  return new Promise(settle => {
-    script.onload = script.onerror = settle;
-    document.head.append(script);
-  }).finally(() => script.remove());
-}
+const load = whenFetched<RideExtras>(PATH, () => page.createRideExtras?.(tools));
 
 /** Has the script ready, and what the driver said while this page was away. */
 async function accompany(): Promise<void> {
@@ -74,7 +52,7 @@ async function accompany(): Promise<void> {
 }
 
 export function bindRideExtras(): void {
-  const soon = () => void (globalThis.requestIdleCallback?.(accompany, {timeout: 2000}) ?? setTimeout(accompany, 300));
+  const soon = () => whenIdle(() => void accompany());
   document.addEventListener('screenchange', soon);
   whenReconnected(soon);
 }

@@ -1,0 +1,41 @@
+import {LOST} from './in-time.ts';
+import {page} from './page-scope.ts';
+
+/**
+ * A part of the page that most visits do without. Its script is fetched at the first call, and again at the next one
+ * if it did not come; `make` finds what the script has published.
+ */
+export function whenFetched<Part>(path: string, make: () => Part | null | undefined): () => Promise<Part> {
+  let loading: Promise<Part> | null = null;
+
+  async function load(): Promise<Part> {
+    const known = make();
+    if (known) return known;
+    await run(path);
+    const part = make();
+    if (!part) throw new Error(LOST);
+    return part;
+  }
+
+  return () => {
+    loading ??= load().catch(failure => {
+      loading = null;
+      throw failure;
+    });
+    return loading;
+  };
+}
+
+function run(path: string): Promise<unknown> {
+  const script = document.createElement('script');
+  script.src = page.ostrelAssetUrl?.(path) ?? path;
+  return new Promise(settle => {
+    script.onload = script.onerror = settle;
+    document.head.append(script);
+  }).finally(() => script.remove());
+}
+
+/** Runs work once the page has a moment to spare. */
+export function whenIdle(work: () => void): void {
+  void (globalThis.requestIdleCallback?.(work, {timeout: 2000}) ?? setTimeout(work, 300));
+}

@@ -6,7 +6,7 @@ import {brotliCompress} from 'node:zlib';
 import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
-import {assetRecord, installManifest, type ModuleImports} from './offline-assets.ts';
+import {assetRecord, installManifest, type ModuleImports, withImports} from './offline-assets.ts';
 import {pageDocument, pageSettings} from './page-document.ts';
 import {
   IN_SEVERAL_OUTPUTS,
@@ -25,6 +25,8 @@ const INPUTS_MARK = `${OUTPUT}.inputs`;
 
 /** Stands for the release version in the files until it is known; as long as the version itself. */
 const VERSION_MARK = 'ostrelreleaseversion';
+
+const ENGINE = '/shared/maps/mobility-renderer.js';
 
 /** Files that a release holds compressed as well, so that no server does it for each request. */
 const COMPRESSED = /\.(html|js|css|svg|json|geojson|webmanifest|glb)$/;
@@ -85,10 +87,12 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   if (copies && release) throw new Error(copies);
   if (copies) console.error(copies);
 
-  files.set('/index.html', await pageDocument({version: VERSION_MARK, release}));
+  const imports = moduleImports(bundles);
+  const engineChunks = [...withImports([ENGINE], imports)].filter(path => path !== ENGINE);
+  files.set('/index.html', await pageDocument({version: VERSION_MARK, release, engineChunks}));
   const icons = installManifest(files);
   files.set('/manifest.webmanifest', icons.manifest);
-  files.set('/shared/pwa-assets.js', assetRecord(files, moduleImports(bundles), icons.versions, VERSION_MARK));
+  files.set('/shared/pwa-assets.js', assetRecord(files, imports, icons.versions, VERSION_MARK));
   const version = releaseVersion(files);
 
   // Other commands may build at the same moment, and a running service reads the old files until the last one.

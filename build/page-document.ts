@@ -1,5 +1,5 @@
 import {readFileSync} from 'node:fs';
-import {join} from 'node:path';
+import {basename, join} from 'node:path';
 import {build as bundle} from 'esbuild';
 import {pageMarkup} from './page-markup.ts';
 import {MAP_MODULES, PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
@@ -20,9 +20,18 @@ type Setting = keyof typeof SETTINGS;
 
 /**
  * The page, with everything filled in that the source names in double braces. A control that names a module it needs
- * in `data-needs` is hidden while the release has none. `version` stands for the release.
+ * in `data-needs` is hidden while the release has none. `version` stands for the release; `engineChunks` are what the map
+ * engine cannot start without.
  */
-export async function pageDocument({version, release}: {version: string; release: boolean}): Promise<string> {
+export async function pageDocument({
+  version,
+  release,
+  engineChunks = [],
+}: {
+  version: string;
+  release: boolean;
+  engineChunks?: string[];
+}): Promise<string> {
   const inline = {
     'install-link': await inlineScript('passenger/head/install-link.ts'),
     'early-map': await inlineScript('passenger/head/early-map.ts'),
@@ -37,6 +46,8 @@ export async function pageDocument({version, release}: {version: string; release
       switch (kind) {
         case 'release':
           return version;
+        case 'engine-chunks':
+          return engineChunks.map(path => basename(path, '.js')).join(' ');
         case 'styles':
           return styles;
         case 'scripts':

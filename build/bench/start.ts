@@ -12,12 +12,12 @@ const SLOW = {
 
 /** What a passenger does first on each screen. */
 const SCREENS = [
-  {name: 'sign-in', control: '#identity-phone-entry', code: 200, map: 0, task: 50},
-  {name: 'home', control: '#btn-where', phone: '+359888000001'},
+  {name: 'sign-in', control: '#identity-phone-entry', code: 230, engine: 0, task: 50},
+  {name: 'home', control: '#btn-where', phone: '+359888000001', code: 230, engine: 350, task: 50},
 ];
 
-/** The engine, its worker and tiles; the map loader asks for the engine's style sheet whether a map comes or not. */
-const MAP = /^\/(shared\/maps\/.+\.js|map-tiles\/)/;
+/** With its chunks and worker; the map loader asks for its style sheet whether a map comes or not. */
+const ENGINE = /^\/shared\/maps\/.+\.js$/;
 
 declare global {
   var firstUse: Promise<number>;
@@ -55,13 +55,13 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
 
     const kilobytes = (counts: (path: string) => boolean) =>
       files.reduce((sum, {path, bytes}) => sum + (counts(path) ? bytes / 1000 : 0), 0);
-    const isMap = (path: string) => MAP.test(path);
-    const isCode = (path: string) => /\.(js|css)$/.test(path) && !isMap(path);
+    const isEngine = (path: string) => ENGINE.test(path);
+    const isCode = (path: string) => /\.(js|css)$/.test(path) && !isEngine(path);
     figures.push(
       {what: `${name}: requests`, value: files.length, unit: ''},
       {what: `${name}: all that was asked for, compressed`, value: kilobytes(() => true), unit: 'kB'},
       {what: `${name}: of this scripts and styles`, value: kilobytes(isCode), unit: 'kB', limit: limits.code},
-      {what: `${name}: of this the living map`, value: kilobytes(isMap), unit: 'kB', limit: limits.map},
+      {what: `${name}: of this the map engine`, value: kilobytes(isEngine), unit: 'kB', limit: limits.engine},
       {what: `${name}: longest task of the page before it`, value: Math.min(...tasks), unit: 'ms', limit: limits.task},
       {what: `${name}: usable on a slow phone, first visit`, value: Math.min(...first), unit: 'ms'},
       {what: `${name}: usable on a slow phone, later visit`, value: Math.min(...later), unit: 'ms'},

@@ -43,6 +43,7 @@ test('nobody signed in, or storage closed: nothing is asked of the network', () 
 
 test('a signed-in passenger gets the engine, the configuration, one tile and its description under way', async () => {
   document.documentElement.dataset['assetVersion'] = '0123456789abcdef0123';
+  document.documentElement.dataset['engineChunks'] = 'chunk-A chunk-B';
   const answers: Record<string, () => Response> = {
     '/api/public/config': () => Response.json({active_ride_map: city, map: {}}),
   };
@@ -61,8 +62,15 @@ test('a signed-in passenger gets the engine, the configuration, one tile and its
     '/map-tiles/plovdiv/0123456789abcdef/tilejson.json',
     '/map-tiles/city/0123456789abcdef/tilejson.json',
   ]);
-  const engine = await vi.waitFor(() => document.querySelector('link[rel=modulepreload]') ?? Promise.reject());
-  expect(engine.getAttribute('href')).toBe('/shared/maps/mobility-renderer.js?v=0123456789abcdef0123');
+  const modules = () =>
+    [...document.querySelectorAll('link[rel=modulepreload]')].map(link => link.getAttribute('href'));
+  await vi.waitFor(() =>
+    expect(modules()).toEqual([
+      '/shared/maps/mobility-renderer.js?v=0123456789abcdef0123',
+      '/shared/maps/chunks/chunk-A.js',
+      '/shared/maps/chunks/chunk-B.js',
+    ]),
+  );
 });
 
 test('a configuration that fails, or knows no map, is an empty answer and never an error', async () => {

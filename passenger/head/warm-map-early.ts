@@ -37,12 +37,16 @@ export function warmMapEarly(
 
   const connection: {saveData?: boolean} | undefined = Reflect.get(navigator, 'connection');
   const preload = connection?.saveData !== true;
-  const version = document.documentElement.dataset['assetVersion'] ?? '';
+  const {assetVersion: version = '', engineChunks = ''} = document.documentElement.dataset;
   if (preload && /^[0-9a-f]{20}$/.test(version)) {
-    const link = document.createElement('link');
-    link.rel = 'modulepreload';
-    link.href = `/shared/maps/mobility-renderer.js?v=${version}`;
-    preloadAfterScripts(link);
+    // The engine names its chunks only once it is there itself, a whole way to the server later.
+    const chunks = engineChunks.split(' ').filter(Boolean);
+    for (const module of [`mobility-renderer.js?v=${version}`, ...chunks.map(name => `chunks/${name}.js`)]) {
+      const link = document.createElement('link');
+      link.rel = 'modulepreload';
+      link.href = `/shared/maps/${module}`;
+      preloadAfterScripts(link);
+    }
   }
   return {started: Date.now(), config: configuration(request, preload)};
 }

@@ -3,6 +3,7 @@ import {page} from '../../../shared/page-scope.ts';
 import {MOBILITY_MAX_PITCH, mobilityZoomCamera} from '../camera/camera.ts';
 import {constrained, mobilityTileStreamingProfile, qualityPixelRatio} from '../cost/performance.ts';
 import {addRegionalStartupCoverage, regionalTilePriority} from '../map-data/regional-startup.ts';
+import {dressDocument} from '../style/flat-map-legibility.ts';
 import {navigationStyle} from '../style/style.ts';
 import type {ActiveRideMapConfig, LngLat, RendererMap} from '../types.ts';
 import {BEARING_3D} from './camera-moves.ts';
@@ -21,6 +22,8 @@ export interface CreatedMap {
   map: RendererMap;
   /** The city is drawn in 3D from afar, and starts from its coarse tiles. */
   overview: boolean;
+  /** To be called once the style is there: the live map then knows the look that it was born with. */
+  inheritLook(): void;
   /** The camera starts where the coarse tiles are the detailed ones. */
   detailed: boolean;
   /** The address of every street's exact course: close views draw it, and no first picture should wait for it. */
@@ -64,6 +67,7 @@ export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig):
 
   let created: RendererMap | null = null;
   let roadDetails: string | null = null;
+  let look: ReturnType<typeof dressDocument> | null = null;
   const map: RendererMap = makeRenderer({
     container: element,
     style: sceneStyle(),
@@ -92,7 +96,7 @@ export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig):
   created = map;
   if (view?.padding) map.setPadding(view.padding);
   rendering.appliedPixelRatio = pixelRatio;
-  return {map, overview, detailed, roadDetails};
+  return {map, overview, detailed, roadDetails, inheritLook: () => look?.inherit(map)};
 
   function sceneStyle(): StyleSpecification {
     const style = navigationStyle(config, {
@@ -109,6 +113,10 @@ export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig):
         themeWeight,
         operationalDriver: driver,
       });
+    if (passenger) {
+      const booking = options.bookingMap === true;
+      look = dressDocument(style, {flat, themeWeight, passenger, booking, operationalDriver: driver});
+    }
     // The page has these fonts already, under the addresses of its release.
     for (const [family, faces] of Object.entries(style['font-faces'] ?? {})) {
       if (typeof faces === 'string') continue;

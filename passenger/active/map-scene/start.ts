@@ -72,8 +72,10 @@ export async function startMap(
     dress(start, created, painted);
     listen(start, map, painted);
     await styleLoaded(start, map);
+    await pause(); // the renderer has just made all its layers; ours can wait for the page's next task
     if (!isCurrent()) return scene;
 
+    created.inheritLook();
     if (scene.passenger) keepGroundWidths(map);
     if (hasCanonicalRegionalGeometry(config)) configureRegionalTileReuse(map);
     if (created.overview) handOver(start, created, painted, online);
@@ -121,6 +123,8 @@ function within<Answer>(work: Promise<Answer>, signal: AbortSignal, ms: number):
     work.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
+
+const pause = () => new Promise(resolve => setTimeout(resolve));
 
 /** Tiles may still be on their way: only the style is waited for. */
 function styleLoaded({scene, signal, isCurrent}: Start, map: RendererMap): Promise<void> {

@@ -1,4 +1,4 @@
-import type {Map as RendererMap} from 'maplibre-gl';
+import type {Map as RendererMap, StyleSpecification} from 'maplibre-gl';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {flatProfile, type LayerLook} from './flat-profile.ts';
 import {passengerContextPaint, passengerNativePaint, passengerThemeColor} from './native-graphite.ts';
@@ -68,6 +68,42 @@ export function applyFlatMapLegibility(map: Writable, options: LegibilityOptions
     state.key = key;
   }
   for (const [id, look] of state.looks) dress(map, state.layers, id, look);
+}
+
+/**
+ * Lets a map be born with its look: the same writes, on the document from which it will be made. `inherit` tells the
+ * live map what it has already, as soon as its layers are there.
+ */
+export function dressDocument(style: StyleSpecification, options: LegibilityOptions): {inherit(map: Writable): void} {
+  const layers = new Map(style.layers.map(layer => [layer.id, layer as DocumentLayer]));
+  const change = (kind: 'paint' | 'layout') => (id: string, name: string, value: unknown) => {
+    const layer = layers.get(id);
+    if (!layer) return;
+    const {[name]: _, ...others} = layer[kind] ?? {};
+    layer[kind] = value === undefined ? others : {...others, [name]: value};
+  };
+  const document = {
+    getLayer: (id: string) => layers.get(id),
+    getPaintProperty: (id: string, name: string) => layers.get(id)?.paint?.[name],
+    setPaintProperty: change('paint'),
+    getLayoutProperty: (id: string, name: string) => layers.get(id)?.layout?.[name],
+    setLayoutProperty: change('layout'),
+  } as unknown as Writable;
+  applyFlatMapLegibility(document, options);
+
+  return {
+    inherit(map) {
+      const state = states.get(document);
+      if (!state) return;
+      for (const [id, record] of state.layers) record.layer = map.getLayer(id);
+      states.set(map, state);
+    },
+  };
+}
+
+interface DocumentLayer {
+  paint?: Record<string, unknown>;
+  layout?: Record<string, unknown>;
 }
 
 interface Wanted extends Required<Omit<LegibilityOptions, 'themeWeight'>> {

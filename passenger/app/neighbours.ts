@@ -1,7 +1,6 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, LiveEvent, RideRecord} from '../../shared/records.ts';
-import type {MobilitySceneProxy} from '../active/types.ts';
 
 /**
  * What the shell asks of scripts that are not in the tree. A script that publishes a name declares it beside its own
@@ -10,15 +9,6 @@ import type {MobilitySceneProxy} from '../active/types.ts';
 declare global {
   interface PageNames {
     // account, support, notifications
-    OstrelRideUpdates: {
-      configure(options: {api: ApiClient; session(): string | null; getNativeContext(): NativeRideContext}): void;
-      setRide(ride: RideRecord | null): void;
-      setEta(seconds: number | null, fixTime: number | null, approximate: boolean): void;
-      reset(): void;
-      syncNative(): void;
-      invalidateNative(): void;
-    };
-    OstrelPassengerMenuGlass: {setScene(map: MobilitySceneProxy | null): void};
     PassengerSupport: {
       create(options: {
         api: ApiClient;
@@ -48,16 +38,6 @@ export interface Support {
   openTicket(id: Id): void;
   onUpdate(message: LiveEvent): void;
   invalidate(): void;
-}
-
-interface NativeRideContext {
-  role: string | null;
-  userId: Id | null;
-  sessionIdentity: string | null;
-  authenticated: boolean;
-  hydrated: boolean;
-  eligible: boolean;
-  rideId: Id | null;
 }
 
 /** The journey's motion, or nothing where it is missing: `motion()?.afterHop?.(work)`. */

@@ -825,8 +825,8 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
 
   // Notifications
   'Търсим такси': 'Finding a taxi',
-  'Автомобилът идва': 'The car is on the way',
-  'Автомобилът те чака': 'The car is waiting for you',
+  'Автомобилът идва': 'Your car is on the way',
+  'Автомобилът те чака': 'Your car is waiting',
   'Пътуваш към дестинацията': 'Heading to your destination',
   'Проверяваме…': 'Checking…',
   'Отвори инсталираното приложение.': 'Open the installed app.',
@@ -849,8 +849,8 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Известия за курса се включват при поръчка.': 'Ride notifications can be turned on once you order.',
   'Известията са разрешени.': 'Notifications are allowed.',
   'Настройки на известията': 'Notification settings',
-  'Няма връзка': 'No connection',
-  'Колата е на място': 'Your car has arrived',
+  'Няма връзка': 'Offline',
+  'Колата е на място': 'Your car is here',
   'Обновяваме часа…': 'Updating the time…',
   'Избери разрешение от телефона.': 'Choose a permission on your phone.',
   'Настройките са отворени.': 'Settings are open.',

@@ -113,7 +113,7 @@ export function create({
   isVisible = () => true,
   onState = () => {},
   storage = null,
-  now = Date.now,
+  now = () => Date.now(),
   uuid = requestUUID,
   schedule = (work, ms) => setTimeout(work, ms),
   cancel = timer => clearTimeout(timer),

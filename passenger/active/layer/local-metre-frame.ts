@@ -11,13 +11,13 @@ export const BUILDING_MATERIAL_ORIGIN: Readonly<LngLat> = Object.freeze<LngLat>(
 /** The origin in normalised Web Mercator. */
 export const BUILDING_MATERIAL_WORLD: Readonly<LngLat> = Object.freeze(mercator(BUILDING_MATERIAL_ORIGIN));
 
-const EQUATOR_METRES = 40_075_016.686;
+export const EQUATOR_METRES = 40_075_016.686;
 
 /** Normalised Web Mercator units in a metre of the frame. */
 export const BUILDING_MATERIAL_UNITS = 1 / (EQUATOR_METRES * Math.cos((BUILDING_MATERIAL_ORIGIN[1] * Math.PI) / 180));
 
 /** 0 to 1 over the world; y grows towards the south. */
-function mercator([lng, lat]: Readonly<LngLat>): [x: number, y: number] {
+export function mercator([lng, lat]: Readonly<LngLat>): [x: number, y: number] {
   const phi = (lat * Math.PI) / 180;
   return [(lng + 180) / 360, (1 - Math.log(Math.tan(phi) + 1 / Math.cos(phi)) / Math.PI) / 2];
 }

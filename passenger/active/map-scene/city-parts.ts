@@ -1,5 +1,6 @@
 import type {Feature, FeatureCollection, LineString, MultiLineString} from 'geojson';
 import type {CustomLayerInterface} from 'maplibre-gl';
+import {atmosphereLayer} from '../atmosphere/atmosphere.ts';
 import type {MotionRun} from '../route/route-motion-geometry.ts';
 import {passengerRouteMotionLayer} from '../route/route-motion-layer.ts';
 import {TrafficSurface as LiveTraffic} from '../traffic/traffic-surface.ts';
@@ -187,6 +188,7 @@ export interface VehicleModule {
 /** The parts that this release draws. */
 export const CITY_PARTS: CityParts = {
   routeMotion: passengerRouteMotionLayer,
+  atmosphere: options => atmosphereLayer(undefined, options),
   traffic: maps => new LiveTraffic(maps),
   loadCloseCity: () => import('../close-city.ts').then(({CLOSE_CITY}) => CLOSE_CITY),
   loadVehicle: () => import('../vehicle/vehicle-layers.ts'),

@@ -38,7 +38,16 @@ interface Solid {
   height: number;
   base: number;
   id: unknown;
-  polygons: readonly (readonly Ring[])[];
+  polygons: Polygon[];
+}
+
+interface Polygon {
+  /** The outline, and the courtyards in it. */
+  rings: readonly Ring[];
+  box: Box;
+  /** Without gaps in its data, in the outline and everywhere. */
+  outlined: boolean;
+  whole: boolean;
 }
 
 interface Box {
@@ -96,9 +105,8 @@ export function buildingCameraOccluder(
   let nearest: Occluder | null = null;
   for (const {height, base, id, polygons} of solidsOf(features)) {
     for (const polygon of polygons) {
-      const [outline] = polygon;
-      if (!outline || !polygon.every(isRing) || !overlap(boxOf(outline), sight)) continue;
-      const rings = polygon.map(ring => ring.map(([lng = 0, lat = 0]) => metres({lng, lat})));
+      if (!polygon.whole || !overlap(polygon.box, sight)) continue;
+      const rings = polygon.rings.map(ring => ring.map(([lng = 0, lat = 0]) => metres({lng, lat})));
       for (const [enters, leaves] of stretchesInside(rings, far)) {
         const rayHeight = start + rise * enters;
         if (rayHeight > height + roofMargin || start + rise * leaves < base) continue;
@@ -160,12 +168,10 @@ export function passengerCameraSweepClear(
   });
 
   for (const {polygons} of solidsOf(features)) {
-    for (const [outline] of polygons) {
-      if (!outline) continue;
-      if (!outline.every(isPoint)) return false;
-      const ring = outline as unknown as Point[];
-      const box = boxOf(ring);
-      if (wedges.some(wedge => overlap(box, wedge.box) && touch(ring, wedge.corners))) return false;
+    for (const {rings, box, outlined} of polygons) {
+      if (!outlined) return false;
+      const outline = rings[0] as unknown as Point[];
+      if (wedges.some(wedge => overlap(box, wedge.box) && touch(outline, wedge.corners))) return false;
     }
   }
   return true;
@@ -186,22 +192,32 @@ function meet(a: Point, b: Point, c: Point, d: Point): boolean {
   );
 }
 
+/** Each look at the houses tries several lines between the same ones, and gets a list of its own. */
+const known = new WeakMap<readonly Feature[], Solid[]>();
+
 /** The drawn features that stand in the way as houses do. */
 function solidsOf(features: readonly Feature[]): Solid[] {
-  const solids: Solid[] = [];
-  for (const {id, properties, geometry} of features) {
-    const {render_height: height, render_min_height: base = 0, hide_3d: hidden, source_feature_id} = properties ?? {};
-    const stands = Number.isFinite(height) && Number.isFinite(base) && base >= 0 && height > base && height <= TALLEST;
-    if (hidden === true || !stands) continue;
-    const polygons =
-      geometry?.type === 'Polygon'
-        ? [geometry.coordinates]
-        : geometry?.type === 'MultiPolygon'
-          ? geometry.coordinates
-          : [];
-    solids.push({height, base, id: source_feature_id ?? id ?? null, polygons});
-  }
+  const solids = known.get(features) ?? features.flatMap(solidOf);
+  known.set(features, solids);
   return solids;
+}
+
+function solidOf({id, properties, geometry}: Feature): Solid[] {
+  const {render_height: height, render_min_height: base = 0, hide_3d: hidden, source_feature_id} = properties ?? {};
+  const stands = Number.isFinite(height) && Number.isFinite(base) && base >= 0 && height > base && height <= TALLEST;
+  if (hidden === true || !stands) return [];
+  const parts =
+    geometry?.type === 'Polygon'
+      ? [geometry.coordinates]
+      : geometry?.type === 'MultiPolygon'
+        ? geometry.coordinates
+        : [];
+  const polygons = parts.flatMap(rings => {
+    const [outline] = rings;
+    if (!outline) return [];
+    return [{rings, box: boxOf(outline), outlined: outline.every(isPoint), whole: rings.every(isRing)}];
+  });
+  return [{height, base, id: source_feature_id ?? id ?? null, polygons}];
 }
 
 const isRing = (ring: Ring) => ring.length >= 4 && ring.every(isPoint);

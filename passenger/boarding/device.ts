@@ -1,7 +1,8 @@
+import type {Theme} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import type {PresentationModel} from '../../shared/vehicle-presentation/model-registry.ts';
-import type {BoardingSceneModule, Theme} from './stage-contract.ts';
+import type {BoardingSceneModule} from './stage-contract.ts';
 
 /** The browser's knowledge of the connection, where it has any. */
 export const connection = () => (navigator as {connection?: EventTarget & {saveData?: boolean}}).connection;

@@ -1,3 +1,4 @@
+import type {Theme} from '../../shared/lib/page.ts';
 import type {DepartureAnchor} from '../../shared/mobility-map/contract.ts';
 
 /** The drawn street with the taxi at its kerb. Everything is in pixels of the stage's own element. */
@@ -38,5 +39,3 @@ export interface BoardingSceneModule {
   }): Promise<{ready: boolean}>;
   mountBoardingScene(container: HTMLElement, options: BoardingSceneOptions): BoardingSceneApi;
 }
-
-export type Theme = 'light' | 'dark';

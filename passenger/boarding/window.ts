@@ -168,7 +168,7 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
 
   /** Those who go by keys see where the focus went; on a phone a ring would look like a choice. */
   function takeFocus(control: HTMLElement): void {
-    control.toggleAttribute('data-unasked', focusBefore?.matches(':focus-visible') !== true);
+    control.toggleAttribute('data-unasked', focusBefore?.matches(':focus-visible:not([data-unasked])') !== true);
     for (const end of ['keydown', 'blur']) {
       control.addEventListener(end, () => control.removeAttribute('data-unasked'), {once: true});
     }

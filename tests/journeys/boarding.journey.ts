@@ -34,10 +34,15 @@ test('the taxi that arrives has a window, which the passenger may leave and take
   await expect(boarding).toContainText(`№${driver?.vehicle?.fleet_number}`);
   await expect(boarding).toContainText('4186');
   await expect(panel).toBeHidden();
+  await boarding.getByRole('button', {name: 'Намери таксито'}).click();
+  const finder = page.getByRole('dialog', {name: 'Намери таксито'});
+  await finder.getByRole('button', {name: 'Обади се на шофьора'}).click();
+  await expect.poll(() => page.evaluate('dialled')).toEqual([driver?.phone]);
+  await page.goBack();
+  await expect(finder).toBeHidden();
+  await expect(boarding).toBeVisible();
   await map.click();
   await expect(boarding).toBeHidden();
-  await panel.getByRole('button', {name: 'Обади се на шофьора'}).click();
-  await expect.poll(() => page.evaluate('dialled')).toEqual([driver?.phone]);
 
   // late and repeated news opens nothing
   control.send({ride_id: id, event: {type: 'ride_update', ride: {...waits, status: 'assigned', version: 1}}});

@@ -2,7 +2,6 @@ import {metresApart} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
 import {type ScreenId, visibleScreen} from './library.ts';
-
 import {SCREENS} from './screen-table.ts';
 import {booking, type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
 

@@ -73,6 +73,7 @@ export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
   {path: '/ride-extras.js', source: 'passenger/ride-extras/index.ts'},
   {path: '/ride-updates-dialog.js', source: 'passenger/ride-updates-dialog/index.ts'},
+  {path: '/account-pages.js', source: 'passenger/account-pages/index.ts'},
   {path: '/support-dialogs.js', source: 'passenger/support-dialogs/index.ts'},
 ].filter(written);
 

@@ -26,7 +26,6 @@ export function bindControls(): void {
     },
     'mi-tariffs': openPassengerTariffs,
     'booking-tariffs': openPassengerTariffs,
-    'btn-wallet-back': backToDrawer,
     'btn-history-back': backToDrawer,
     'btn-profile-back': backToDrawer,
     'profile-delete-request': () => shell.support?.requestDeletion(),

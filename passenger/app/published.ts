@@ -1,6 +1,7 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {LiveSocket} from '../../shared/lib/live-socket.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
+import {openWallet} from './account/pages.ts';
 import {boot} from './boot.ts';
 import {openPassengerTariffs, openSupport} from './controls.ts';
 import {paintPassengerGps} from './device-position.ts';
@@ -35,6 +36,7 @@ const operations = {
   openDestinationEdit,
   openPassengerTariffs,
   openSupport,
+  openWallet,
   paintPassengerGps,
   paintSatelliteButton,
   passengerCurrency,

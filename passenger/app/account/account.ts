@@ -3,13 +3,19 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
 import {accountFrom, type ReadAccount} from '../answers.ts';
 import {ask, CHANGE_LIMIT, inTime} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
 import {changeSavedPlaces, editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
-import {element, messageOf, show, toast} from '../library.ts';
+import {afterHop, element, isVisible, messageOf, type ScreenId, show, toast, visibleScreen} from '../library.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';
+import {bindAccountPages} from './pages.ts';
 import {signOut} from './sign-out.ts';
 
 /* The passenger's own data: name and contact, and the addresses of home and work. */
+
+const FIELDS = ['pr-first', 'pr-last', 'pr-email', 'pr-contact-phone'];
+/** The ways on which an address of home or work is chosen: they lead back to the profile as it was left. */
+const AROUND: (ScreenId | null)[] = ['s-profile', 's-dest', 's-pin'];
 
 const PLACES = [
   {type: 'home', name: 'Дом', symbol: 'home', removal: 'Премахни адреса Дом'},
@@ -19,14 +25,24 @@ const PLACES = [
 const field = (id: string) => element<HTMLInputElement>(id);
 const saveButton = () => element<HTMLButtonElement>('btn-save-profile');
 
-let newestOpening = 0;
+let newestReading = 0;
+/** As the server last said; a guest has a telephone for the driver and no e-mail. */
+let guest = false;
+/** Fields that hold what the passenger has typed and not saved. */
+const typed = new Set<string>();
+let saving = false;
 
-/** Shows the profile page and fills it. Nothing can be saved before the account has been read. */
-export async function openProfile(): Promise<void> {
-  const opening = ++newestOpening;
-  const current = passengerSession();
-  const latest = () => current() && opening === newestOpening;
+export function openProfile(): Promise<void> {
   show('s-profile');
+  if (shell.api.user) fillFields(shell.api.user);
+  return readProfile();
+}
+
+/** Nothing can be saved before the account has been read. */
+async function readProfile(): Promise<void> {
+  const reading = ++newestReading;
+  const current = passengerSession();
+  const latest = () => current() && reading === newestReading;
   saveButton().disabled = true;
   try {
     const account = await ask('GET', '/api/me', {read: accountFrom});
@@ -37,69 +53,88 @@ export async function openProfile(): Promise<void> {
 }
 
 function fillProfile(account: ReadAccount): void {
-  const guest = account.is_guest === true;
-  field('pr-first').value = account.first_name ?? '';
-  field('pr-last').value = account.last_name ?? '';
-  field('pr-email').value = account.email ?? '';
-  field('pr-contact-phone').value = account.contact_phone ?? '';
+  fillFields(account);
+  rememberSavedPlaces(account.favorites);
+  paintPlaces();
+  saveButton().disabled = saving;
+}
+
+function fillFields({is_guest, first_name, last_name, email, contact_phone}: Partial<UserRecord>): void {
+  guest = is_guest === true;
+  const known = [first_name, last_name, email, contact_phone];
+  for (const [at, id] of FIELDS.entries()) if (!typed.has(id)) field(id).value = known[at] ?? '';
   element('pr-email-field').hidden = guest;
   element('pr-guest-contact').hidden = !guest;
   element('profile-google-section').hidden = guest || 'OstrelIOSPassenger' in window;
-  rememberSavedPlaces(account.favorites);
-  paintPlaces();
-  saveButton().disabled = false;
 }
+
+/** Addresses that the server is being told to forget. */
+const leaving = new Set<SavedPlace['type']>();
+/** The place whose address is being chosen on other screens. */
+let returnTo: SavedPlace['type'] | null = null;
 
 function paintPlaces(): void {
   const list = element('profile-saved-places');
+  const held = document.activeElement?.closest<HTMLElement>('#profile-saved-places [data-place]')?.dataset['place'];
   list.innerHTML = PLACES.map(({type, name, symbol, removal}) => {
     const saved = booking.savedPlaces.find(place => place.type === type);
-    const remove = `<button class="icon-btn icon-plain" type="button" data-remove="${type}" aria-label="${removal}">${icon('x')}</button>`;
-    return `<div class="saved-place">
-      <button class="row" type="button" data-edit="${type}" data-haptic>${icon(symbol)}<span><b>${name}</b><small${saved ? ' data-i18n-skip' : ''}>${esc(saved?.address ?? 'Добави адрес')}</small></span>${icon('chevron-right')}</button>
+    const remove = `<button class="icon-btn icon-plain" type="button" data-remove aria-label="${removal}" aria-busy="${leaving.has(type)}">${icon('x')}</button>`;
+    return `<div class="saved-place" data-place="${type}">
+      <button class="row" type="button" data-edit data-haptic>${icon(symbol)}<span><b>${name}</b><small${saved ? ' data-i18n-skip' : ''}>${esc(saved?.address ?? 'Добави адрес')}</small></span>${icon('chevron-right')}</button>
       ${saved ? remove : ''}</div>`;
   }).join('');
   for (const {type} of PLACES) {
-    list.querySelector(`[data-edit="${type}"]`)?.addEventListener('click', () => editFavorite(type));
-    list.querySelector(`[data-remove="${type}"]`)?.addEventListener('click', () => void removePlace(type));
+    const part = (name: string) => list.querySelector<HTMLElement>(`[data-place="${type}"] > [data-${name}]`);
+    part('edit')?.addEventListener('click', () => {
+      returnTo = type;
+      editFavorite(type);
+    });
+    part('remove')?.addEventListener('click', () => void removePlace(type));
+    if (held === type) part('edit')?.focus({preventScroll: true});
   }
 }
 
 async function removePlace(type: SavedPlace['type']): Promise<void> {
+  if (leaving.has(type)) return;
   const current = passengerSession();
+  leaving.add(type);
+  paintPlaces();
   try {
     await changeSavedPlaces(places => places.filter(place => place.type !== type));
-    if (current()) paintPlaces();
   } catch (failure) {
     if (current()) toast(messageOf(failure), 'error');
   }
+  leaving.delete(type);
+  if (current()) paintPlaces();
 }
 
 async function saveProfile(): Promise<void> {
   const button = saveButton();
   if (button.disabled) return;
-  button.disabled = true;
+  button.disabled = saving = true;
   const current = passengerSession();
   const {api} = shell;
   const {user, sessionIdentity} = api;
-  const name = {first_name: field('pr-first').value, last_name: field('pr-last').value};
+  const sent = new Map(FIELDS.map(id => [id, field(id).value]));
+  const [first_name = '', last_name = '', email = '', contact_phone = ''] = sent.values();
   try {
-    const contact = {...name, contact_phone: field('pr-contact-phone').value};
-    const saved = user?.is_guest
-      ? page.PassengerIdentity && (await inTime(page.PassengerIdentity.saveGuestContact(api, contact)))
+    const saved = guest
+      ? page.PassengerIdentity &&
+        (await inTime(page.PassengerIdentity.saveGuestContact(api, {first_name, last_name, contact_phone})))
       : await ask('PATCH', '/api/me', {
-          body: {...name, email: field('pr-email').value},
+          body: {first_name, last_name, email},
           limit: CHANGE_LIMIT,
           read: accountFrom,
         });
     if (!current()) return;
     if (!saved) throw new Error('Профилът не се запази. Опитай отново.');
+    for (const [id, value] of sent) if (field(id).value === value) typed.delete(id);
     rememberSavedProfile(saved, user?.id ?? null, sessionIdentity);
     toast('Профилът е запазен.', 'success');
   } catch (failure) {
     if (current()) toast(messageOf(failure), 'error');
   } finally {
-    button.disabled = false;
+    button.disabled = saving = false;
   }
 }
 
@@ -129,6 +164,7 @@ export function paintMenuName(user: UserRecord | null = shell.api.user): void {
 
 /** The controls of the account pages and of the drawer's entries. */
 export function bindAccount(): void {
+  bindAccountPages();
   element('profile-delete-request').hidden = !shell.support;
   const controls = {
     'mi-profile': openProfile,
@@ -137,4 +173,17 @@ export function bindAccount(): void {
     'mi-logout': () => signOut(),
   };
   for (const [id, press] of Object.entries(controls)) element(id).addEventListener('click', () => void press());
+  element('profile-form').addEventListener('submit', event => event.preventDefault()); // its button has been pressed
+
+  for (const id of FIELDS) field(id).addEventListener('input', () => typed.add(id));
+  document.addEventListener('screenchange', () => {
+    if (!AROUND.includes(visibleScreen())) typed.clear();
+    if (!isVisible('s-profile')) return;
+    const place = document.querySelector<HTMLElement>(`[data-place="${returnTo}"] > [data-edit]`);
+    returnTo = null;
+    afterHop(() => place?.focus());
+  });
+  whenReconnected(() => {
+    if (isVisible('s-profile') && saveButton().disabled && !saving) void readProfile();
+  });
 }

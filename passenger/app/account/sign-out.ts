@@ -1,6 +1,7 @@
 import {page} from '../../../shared/page-scope.ts';
 import {inTime, request} from '../ask.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
+import {element} from '../library.ts';
 import {shell} from '../state.ts';
 
 /** Milliseconds: after five seconds nobody is signed in here any more, whatever the network does. */
@@ -11,6 +12,10 @@ const WAIT = {push: 2000, server: 3000};
  * passenger is signed out of this device.
  */
 export async function signOut(reload: () => void = () => location.reload()): Promise<void> {
+  const button = element('mi-logout');
+  if (button.getAttribute('aria-busy') === 'true') return;
+  button.setAttribute('aria-busy', 'true');
+
   const {api} = shell;
   shell.passengerGpsEnabled = false;
   stopPassengerGpsWatch();

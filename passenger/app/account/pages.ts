@@ -1,0 +1,98 @@
+import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
+import {esc} from '../../../shared/lib/page.ts';
+import {page} from '../../../shared/page-scope.ts';
+import type {AccountPages} from '../../account-pages/index.ts';
+import {fitted, ridesFrom} from '../answers.ts';
+import {ask, CHANGE_LIMIT, inTime, isRefusal, request} from '../ask.ts';
+import {whenReconnected} from '../connection.ts';
+import {openSupport} from '../controls.ts';
+import {passengerCurrency, passengerLocale, passengerMoney} from '../formats.ts';
+import {rememberHistory} from '../home/home-places.ts';
+import {afterHop, element, isVisible, messageOf, type ScreenId, show} from '../library.ts';
+import {motion} from '../neighbours.ts';
+import {renderRatingSummary, resetRating} from '../ride/finish.ts';
+import {openReceipt} from '../ride/ride-extras.ts';
+import {go} from '../screen-table.ts';
+import {booking, passengerSession, shell} from '../state.ts';
+
+/* Past trips and saved cards come with a script of their own, which is fetched once the drawer is open. */
+
+const OPENING = 12_000; // ms that a page waits for the script
+
+/** On the screen, or about to be: a change of screen may still be under way. */
+export const isComing = (screen: ScreenId) => isVisible(screen) || motion()?.pendingScreen?.() === screen;
+
+/** Says in a list why it is empty, with a way to try again. */
+function offerRetry(list: HTMLElement, failure: unknown, id: string, again: () => void): void {
+  list.innerHTML = `<div class="alert"><p>${esc(messageOf(failure))}</p><button class="btn btn-quiet" type="button" id="${id}">Опитай отново</button></div>`;
+  element(id).addEventListener('click', again);
+}
+
+/** Where the saved cards lead back to. */
+const wallet: {returnTo: 'menu' | 'options'} = {returnTo: 'menu'};
+
+/** What the script uses of the shell. */
+const tools = {
+  ask,
+  booking,
+  CHANGE_LIMIT,
+  fitted,
+  go,
+  isComing,
+  isRefusal,
+  offerRetry,
+  openReceipt,
+  openSupport,
+  passengerCurrency,
+  passengerLocale,
+  passengerMoney,
+  passengerSession,
+  rememberHistory,
+  renderRatingSummary,
+  request,
+  resetRating,
+  ridesFrom,
+  shell,
+  wallet,
+};
+export type ShellTools = typeof tools;
+
+const load = whenFetched<AccountPages>('/account-pages.js', () => page.createAccountPages?.(tools));
+
+/** Shows a page at once and lets the script fill it. */
+async function open(screen: ScreenId, list: string, retry: string, fill: (pages: AccountPages) => void): Promise<void> {
+  const session = passengerSession();
+  const stays = () => session() && isComing(screen);
+  show(screen);
+  try {
+    const pages = await inTime(load(), OPENING);
+    if (stays()) fill(pages);
+  } catch (failure) {
+    if (stays()) offerRetry(element(list), failure, retry, () => void open(screen, list, retry, fill));
+  }
+}
+
+export const openHistory = () => open('s-history', 'history-list', 'history-retry', pages => pages.fillHistory());
+
+export function openWallet({returnTo = wallet.returnTo} = {}): Promise<void> {
+  wallet.returnTo = returnTo;
+  return open('s-wallet', 'cards-list', 'wallet-retry', pages => pages.fillWallet());
+}
+
+function leaveWallet(): void {
+  if (wallet.returnTo === 'options') void go.options();
+  else show('s-menu');
+}
+
+/** Whoever opens the drawer may want one of the pages next. */
+export function bindAccountPages(): void {
+  element('mi-history').addEventListener('click', () => void openHistory());
+  element('btn-wallet-back').addEventListener('click', leaveWallet);
+  whenReconnected(() => document.querySelector<HTMLElement>('.account-screen.visible .alert > button')?.click());
+  document.addEventListener('screenchange', event => {
+    const screen = (event as CustomEvent<ScreenId>).detail;
+    if (screen === 's-menu') whenIdle(() => void load().catch(() => null)); // the page itself says when it does not come
+    const heading = document.querySelector<HTMLElement>(`#${screen} > .account-page > h1`);
+    if (heading) afterHop(() => isVisible(screen) && heading.focus());
+  });
+}

@@ -15,7 +15,7 @@ import type {
 } from '../../shared/records.ts';
 import type {Appearance} from '../active/appearance/appearance-controller.ts';
 import type {DisplayMode, MobilitySceneProxy} from '../active/types.ts';
-import type {Support} from './neighbours.ts';
+import type {Support} from '../support/support.ts';
 
 /*
  * The passenger shell is one script made of many modules: one for each screen or concern. This is how they meet.

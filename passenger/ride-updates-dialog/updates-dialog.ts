@@ -110,6 +110,7 @@ export function createUpdatesDialog(dialog: HTMLDialogElement, news: RideNews) {
     void prepare();
     motion()?.prepareDialog?.(dialog);
     if (!dialog.open) dialog.showModal();
+    dialog.scrollTop = 0; // the focus is at the foot; the ride comes first
     motion()?.cover?.('ride-updates', true);
     motion()?.dialog?.(dialog);
   }

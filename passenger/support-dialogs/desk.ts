@@ -1,0 +1,211 @@
+import {inTime, LOST} from '../../shared/in-time.ts';
+import {icon} from '../../shared/lib/page.ts';
+import {requestUUID} from '../../shared/native-ride-updates/request-uuid.ts';
+import {page} from '../../shared/page-scope.ts';
+import type {Id, Instant, LiveEvent, TicketReply, TicketRequest, TicketStatus} from '../../shared/records.ts';
+import type {SupportOptions} from '../support/support.ts';
+
+export const TICKETS = '/api/support/tickets';
+
+const LIMIT = {read: 12_000, change: 20_000}; // ms
+const UNCONFIRMED = 'Получаването не е потвърдено. Повтори със същия текст.';
+
+/** What a ticket needs of its ride. */
+export interface SupportRide {
+  id: Id;
+  ride_number?: number | string | null | undefined;
+}
+
+/** One dialog of the team's, from its opening until anything takes its place. */
+export interface View {
+  /** Still in front of the passenger for whom it was opened. Nothing is written to one that is not. */
+  alive(): boolean;
+  part<E extends HTMLElement = HTMLElement>(id: string): E;
+  /** Shows what went wrong, and the button that tries again where there is one; nothing hides both. */
+  alert(message: string, retry?: boolean): void;
+}
+
+interface Frame {
+  title: string;
+  /** Leads back to all tickets. */
+  back?: boolean;
+  body: string;
+  /** What an event from the server means for it. */
+  onUpdate?: (ticket: Id) => void;
+}
+
+type Answer = {ticket?: {id?: unknown}; message_id?: unknown};
+
+/** Something that the server must store once, however often it is sent. */
+export interface Submission {
+  /** Equal content has an equal key, and so the same request id, until the server has confirmed it. */
+  key: string;
+  path: string;
+  body(requestId: string): TicketRequest | TicketReply;
+  /** The id under which the server stored it; nothing when the answer does not tell. */
+  confirmed(answer: Answer): unknown;
+  unconfirmed?: string;
+}
+
+export type SupportDesk = ReturnType<typeof createDesk>;
+
+/** The dialogs lead to each other. */
+export interface SupportPages {
+  openList(page?: number): void;
+  openTicket(id: Id): void;
+  compose(ride?: SupportRide | null): void;
+}
+
+export type DeskOptions = SupportOptions & {STATUS: Record<TicketStatus, string>};
+
+export const isId = (value: unknown): value is Id =>
+  (typeof value === 'string' && value !== '') || (typeof value === 'number' && Number.isFinite(value));
+
+/** What all dialogs of the team share: the frame, the drafts, and the way to the server. */
+export function createDesk({api, modal, closeModal, esc, getUserId, uuid = requestUUID, STATUS}: DeskOptions) {
+  let generation = 0;
+  let present: {view: View; onUpdate: Frame['onUpdate']} | null = null;
+  const drafts = new Map<string, string>();
+  const requestIds = new Map<string, string>();
+  const clocks = new Map<string, Intl.DateTimeFormat>();
+
+  function begin({title, back = false, body, onUpdate}: Frame): View {
+    const mine = ++generation;
+    const owner = getUserId();
+    const replaces = present?.view.alive() === true;
+    const holder = modal(`
+      <section class="support chat">
+        <header class="support-head">
+          ${back ? `<button class="btn btn-text btn-small" type="button" id="support-back">${icon('arrow-left')}<span>Всички сигнали</span></button>` : ''}
+          <h3>${esc(title)}</h3>
+          <button class="icon-btn icon-flat" type="button" id="support-close" aria-label="Затвори поддръжката">${icon('x')}</button>
+        </header>
+        ${body}
+      </section>`);
+    const dialog = holder.querySelector('dialog');
+    if (replaces) settle(dialog);
+
+    const part = <E extends HTMLElement>(id: string) => dialog?.querySelector<E>(`#${id}`) as E;
+    const view: View = {
+      alive: () => mine === generation && getUserId() === owner && dialog?.isConnected === true && dialog.open,
+      part,
+      alert(message, retry = false) {
+        const line = part('support-error');
+        line.textContent = message;
+        line.hidden = !message;
+        const again = part('support-retry');
+        if (again) again.hidden = !retry;
+        if (line.parentElement?.matches('.alert')) line.parentElement.hidden = !message;
+      },
+    };
+    present = {view, onUpdate};
+    part('support-close').addEventListener('click', close);
+    return view;
+  }
+
+  /** One page follows another in a dialog that seems to stay, so the new one does not come in from the edge again. */
+  function settle(dialog: HTMLElement | null): void {
+    for (const entry of dialog?.getAnimations?.({subtree: true}) ?? []) {
+      if (entry instanceof CSSTransition) entry.finish();
+    }
+  }
+
+  function close(): void {
+    generation++;
+    present = null;
+    closeModal();
+  }
+
+  /** After a failure the same content goes out under the same request id. */
+  async function submit({key, path, body, confirmed, unconfirmed = UNCONFIRMED}: Submission): Promise<Id> {
+    const requestId = requestIds.get(key) ?? uuid();
+    requestIds.set(key, requestId);
+    const id = confirmed(Object(await inTime(api.post(path, body(requestId)), LIMIT.change)));
+    if (!isId(id)) throw new Error(unconfirmed);
+    requestIds.delete(key);
+    return id;
+  }
+
+  /** `busy` is called before and after; what went wrong is told in the view. */
+  async function send(
+    view: View,
+    busy: (now: boolean) => void,
+    submission: Submission,
+    stored: (id: Id) => void,
+  ): Promise<void> {
+    busy(true);
+    view.alert('');
+    try {
+      stored(await submit(submission));
+    } catch (failure) {
+      if (view.alive()) view.alert(messageOf(failure));
+    } finally {
+      if (view.alive()) busy(false);
+    }
+  }
+
+  return {
+    STATUS,
+    esc,
+    begin,
+    close,
+    send,
+    /** Of the passenger who is signed in: what is kept for one is never shown to another. */
+    keyOf: (kind: string, target: Id | null, text = '') => [kind, getUserId(), target ?? '', text].join('|'),
+
+    read: (path: string) => inTime(api.get(path), LIMIT.read),
+
+    /** Keeps what is being written for as long as the page lives, until it is sent. */
+    draft(field: HTMLTextAreaElement, key: string): void {
+      field.value = drafts.get(key) ?? '';
+      field.addEventListener('input', () => void drafts.set(key, field.value));
+    },
+    forgetDraft: (key: string) => void drafts.delete(key),
+
+    time(instant: Instant | undefined): string {
+      const date = new Date(instant ?? '');
+      if (Number.isNaN(date.getTime())) return '';
+      const locale = page.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG';
+      const clock =
+        clocks.get(locale) ??
+        new Intl.DateTimeFormat(locale, {
+          timeZone: 'Europe/Sofia',
+          day: 'numeric',
+          month: 'short',
+          hour: '2-digit',
+          minute: '2-digit',
+          hourCycle: 'h23',
+        });
+      clocks.set(locale, clock);
+      return clock.format(date);
+    },
+
+    onUpdate(message: LiveEvent): void {
+      if (message.type === 'support_update' && present?.view.alive()) present.onUpdate?.(message.ticket_id);
+    },
+
+    invalidate(): void {
+      const open = present?.view.part('support-close')?.isConnected;
+      generation++;
+      present = null;
+      drafts.clear();
+      requestIds.clear();
+      if (open) closeModal({instant: true});
+    },
+  };
+}
+
+/** For the time of a request; whoever pressed the button finds it again afterwards. */
+export function disabling(button: HTMLButtonElement, field?: HTMLTextAreaElement): (busy: boolean) => void {
+  let left = false;
+  return busy => {
+    const focused = document.activeElement;
+    if (busy) left = focused === button || focused === field;
+    button.disabled = busy;
+    button.ariaBusy = String(busy);
+    if (field) field.disabled = busy;
+    if (!busy && left) button.focus({preventScroll: true});
+  };
+}
+
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : LOST);

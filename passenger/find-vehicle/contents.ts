@@ -109,7 +109,7 @@ export function createContents(dialog: HTMLDialogElement) {
     },
 
     forget(): void {
-      angle = null;
+      turn(null);
       latest = '';
     },
   };

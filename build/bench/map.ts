@@ -50,7 +50,7 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
     {what: 'nothing left to draw, the second map of a page', value: warm.idle, unit: 'ms'},
     {what: 'frame of a pan and zoom, middle one', value: frames.ours, unit: 'ms'},
     {what: "the same of the renderer's bare map, same tiles", value: frames.bare, unit: 'ms'},
-    {what: 'ours to bare', value: Math.round(100 * frames.ratio), unit: '%', limit: 115},
+    {what: 'ours to bare', value: Math.round(100 * frames.ratio), unit: '%', limit: 110},
     {what: 'longest task of the page during the pan', value: task, unit: 'ms', limit: 50},
   ];
 }

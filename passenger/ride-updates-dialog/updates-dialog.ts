@@ -237,6 +237,10 @@ export function createUpdatesDialog(dialog: HTMLDialogElement, news: RideNews) {
     close();
   });
 
+  dialog.addEventListener('close', () => {
+    if (!dialog.open) close({instant: true}); // by somebody else, with all dialogs
+  });
+
   return {
     open,
     close,

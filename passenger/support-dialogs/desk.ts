@@ -70,9 +70,9 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
   const clocks = new Map<string, Intl.DateTimeFormat>();
 
   function begin({title, back = false, body, onUpdate}: Frame): View {
+    const follows = present?.view.alive() === true;
     const mine = ++generation;
     const owner = getUserId();
-    const replaces = present?.view.alive() === true;
     const holder = modal(`
       <section class="support chat">
         <header class="support-head">
@@ -83,7 +83,7 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
         ${body}
       </section>`);
     const dialog = holder.querySelector('dialog');
-    if (replaces) settle(dialog);
+    if (follows) settle(dialog);
 
     const part = <E extends HTMLElement>(id: string) => dialog?.querySelector<E>(`#${id}`) as E;
     const view: View = {

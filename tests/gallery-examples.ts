@@ -33,11 +33,13 @@ const nothingFound = `
     <button class="btn btn-quiet" type="button">${icon('search')}<span>Потърси и при доставчика</span></button>
     <small>При този избор изпращаме въведения адрес за външно търсене.</small></div>`;
 
-const trip = (when: string, from: string, to: string, sum: string, open = false) => `
+const trip = (day: string, time: string, from: string, to: string, sum: string, open = false) => `
+  <h2>${day}</h2>
   <details class="past-trip"${open ? ' open' : ''}>
-    <summary><span class="past-trip-head"><time>${when}</time><span>Завършен</span><strong>${sum}</strong></span>
-      <span class="past-trip-way"><span><i class="dot-from"></i>${from}</span><span><i class="dot-to"></i>${to}</span></span></summary>
-    <div class="past-trip-acts"><button class="btn btn-quiet btn-small" type="button">${icon('refresh')}<span>Поръчай пак</span></button>
+    <summary><span class="past-trip-head"><time>${time}</time><span>Приключен</span><strong>${sum}</strong></span>
+      <span class="past-trip-way"><span><i class="dot-from"></i>${from}</span><span><i class="dot-to"></i>${to}</span></span>${icon('chevron-down')}</summary>
+    <div class="past-trip-more"><p>Курс №48213</p></div>
+    <div class="past-trip-acts"><button class="btn btn-quiet btn-small" type="button" data-act="again">${icon('refresh-cw')}<span>Поръчай пак</span></button>
       <button class="btn btn-quiet btn-small" type="button">Разписка</button><button class="btn btn-quiet btn-small" type="button">Оцени</button>
       <button class="btn btn-quiet btn-small" type="button">Сигнал</button></div>
   </details>`;
@@ -428,8 +430,8 @@ export const EXAMPLES: Record<string, Example> = {
     screen: 's-history',
     fill: {
       '#history-list':
-        trip('12 авг., 18:20', 'ул. „Железарска“ 12', 'Мол Пловдив', '3,80 €', true) +
-        trip('9 авг., 08:05', 'ул. „Велико Търново“ 18', 'Централна гара', '4,20 €'),
+        trip('сряда, 12 август 2026 г.', '18:20', 'ул. „Железарска“ 12', 'Мол Пловдив', '3,80 €', true) +
+        trip('неделя, 9 август 2026 г.', '08:05', 'ул. „Велико Търново“ 18', 'Централна гара', '4,20 €'),
     },
   },
   wallet: {

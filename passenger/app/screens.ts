@@ -7,6 +7,7 @@ import {stopPassengerLocate} from './home/pickup.ts';
 import {afterHop, type ScreenId, visibleScreen} from './library.ts';
 import {releaseBookingMapAfterAccept} from './map-host.ts';
 import {motion} from './neighbours.ts';
+import {isLive} from './ride/ride-record.ts';
 import {SCREENS} from './screen-table.ts';
 import {booking, shell, TRIP} from './state.ts';
 
@@ -30,7 +31,7 @@ function screenChanged(screen: ScreenId): void {
     !shell.passengerMapIsBootPreview &&
     page.holdBookingMapForRide?.(releaseBookingMapAfterAccept) === true;
 
-  placeHomeUnderDrawer(screen === 's-menu');
+  placeHomeUnderDrawer(screen === 's-menu' && !isLive(shell.currentRide)); // else the ride lies beneath
   const mapStays = root !== null && placeBookingMap(root, screen, held);
   coverMap(screen === 's-menu');
 

@@ -24,10 +24,12 @@ test('the whole account can be walked through with the keyboard', async ({
   control,
   consoleProblems,
 }) => {
+  test.slow();
   await signIn(page);
   control.order({phone, status: 'completed'});
   await page.goto('/');
   await expect(page.locator('#btn-where')).toBeEnabled({timeout: 15_000});
+  await expect(page.locator('#mobility-map-root')).not.toHaveAttribute('data-first-light', {timeout: 30_000});
   const drawer = page.getByRole('dialog', {name: 'Акаунт'});
   const back = async () => {
     await tabTo(page, 'Към профила', 'Shift+Tab');

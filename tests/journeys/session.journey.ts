@@ -112,7 +112,8 @@ test('an answer that breaks off half-way is not taken for an empty one', async (
 
 test('the live line comes back after every loss and follows its ride again', async ({page, signIn, control, phone}) => {
   await signIn(page);
-  const ride = control.order({phone, status: 'assigned', hold: true});
+  const ride = control.order({phone, hold: true});
+  await page.route('**/app.js*', route => route.abort()); // its screens would draw every frame of the clock below
   await page.clock.install();
   await page.goto('/');
   await withClient(page);

@@ -119,6 +119,7 @@ export const STATIC_FILES: ServedFile[] = [
  */
 export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/active/appearance/daylight-weight.ts',
+  'passenger/app/connection.ts',
   'passenger/app/library.ts',
   'passenger/app/neighbours.ts',
   'passenger/app/ride/ride-record.ts',

@@ -46,8 +46,8 @@ export function createConversation(desk: SupportDesk, pages: SupportPages) {
     const view = begin({
       title: 'Разговор с поддръжката',
       back: true,
-      // the id may have come through markup, where all ids are texts
-      onUpdate: changed => void (String(changed) === String(id) && load()),
+      about: id,
+      refresh: () => void load(),
       body: `
         <p class="note" id="support-ticket-state">Зареждаме разговора…</p>
         <div class="alert" hidden><p id="support-error" role="alert"></p><button class="btn btn-quiet" type="button" id="support-retry" hidden>Опитай отново</button></div>
@@ -92,6 +92,23 @@ export function createConversation(desk: SupportDesk, pages: SupportPages) {
       button.disabled = !usable;
     }
 
+    const disable = disabling(button, field);
+    const sender = {
+      view,
+      busy(now: boolean) {
+        sending = now;
+        disable(now);
+        if (!now) enable(true);
+      },
+      stored() {
+        desk.forgetDraft(draft);
+        if (!view.alive()) return;
+        field.value = '';
+        void load();
+      },
+    };
+    desk.resume(sender, draft);
+
     view.part('support-reply').addEventListener('submit', event => {
       event.preventDefault();
       if (!view.alive() || sending || !ticket || isClosed(ticket)) return;
@@ -100,23 +117,12 @@ export function createConversation(desk: SupportDesk, pages: SupportPages) {
         view.alert('Въведи съобщение до 4000 символа.');
         return;
       }
-      const disable = disabling(button, field);
-      const busy = (now: boolean) => {
-        sending = now;
-        disable(now);
-        if (!now) enable(true);
-      };
-      const submission = {
+      desk.send(sender, {
+        draft,
         key: keyOf('reply', id, message),
         path: `${path}/messages`,
         body: (client_message_id: string) => ({message, visibility: 'public', client_message_id}),
-        confirmed: ({message_id}: {message_id?: unknown}) => message_id,
-      };
-      void desk.send(view, busy, submission, () => {
-        desk.forgetDraft(draft);
-        if (!view.alive()) return;
-        field.value = '';
-        void load();
+        confirmed: ({message_id}) => message_id,
       });
     });
     view.part('support-back').addEventListener('click', () => pages.openList());

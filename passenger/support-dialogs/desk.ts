@@ -3,6 +3,7 @@ import {icon} from '../../shared/lib/page.ts';
 import {requestUUID} from '../../shared/native-ride-updates/request-uuid.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, Instant, LiveEvent, TicketReply, TicketRequest, TicketStatus} from '../../shared/records.ts';
+import {whenReconnected} from '../app/connection.ts';
 import type {SupportOptions} from '../support/support.ts';
 
 export const TICKETS = '/api/support/tickets';
@@ -30,14 +31,18 @@ interface Frame {
   /** Leads back to all tickets. */
   back?: boolean;
   body: string;
-  /** What an event from the server means for it. */
-  onUpdate?: (ticket: Id) => void;
+  /** Reads again what it shows. */
+  refresh?: () => void;
+  /** The ticket whose news it shows; without one, the news of all. */
+  about?: Id;
 }
 
 type Answer = {ticket?: {id?: unknown}; message_id?: unknown};
 
 /** Something that the server must store once, however often it is sent. */
 export interface Submission {
+  /** Where it is written: only one at a time is sent from there. */
+  draft: string;
   /** Equal content has an equal key, and so the same request id, until the server has confirmed it. */
   key: string;
   path: string;
@@ -45,6 +50,13 @@ export interface Submission {
   /** The id under which the server stored it; nothing when the answer does not tell. */
   confirmed(answer: Answer): unknown;
   unconfirmed?: string;
+}
+
+interface Sender {
+  view: View;
+  /** Called before and after. */
+  busy(now: boolean): void;
+  stored(id: Id): void;
 }
 
 export type SupportDesk = ReturnType<typeof createDesk>;
@@ -64,12 +76,14 @@ export const isId = (value: unknown): value is Id =>
 /** What all dialogs of the team share: the frame, the drafts, and the way to the server. */
 export function createDesk({api, modal, closeModal, esc, getUserId, uuid = requestUUID, STATUS}: DeskOptions) {
   let generation = 0;
-  let present: {view: View; onUpdate: Frame['onUpdate']} | null = null;
+  let present: (Pick<Frame, 'refresh' | 'about'> & {view: View}) | null = null;
   const drafts = new Map<string, string>();
   const requestIds = new Map<string, string>();
+  /** By draft. */
+  const onTheWay = new Map<string, Promise<Id>>();
   const clocks = new Map<string, Intl.DateTimeFormat>();
 
-  function begin({title, back = false, body, onUpdate}: Frame): View {
+  function begin({title, back = false, body, refresh, about}: Frame): View {
     const follows = present?.view.alive() === true;
     const mine = ++generation;
     const owner = getUserId();
@@ -98,7 +112,7 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
         if (line.parentElement?.matches('.alert')) line.parentElement.hidden = !message;
       },
     };
-    present = {view, onUpdate};
+    present = {view, refresh, about};
     part('support-close').addEventListener('click', close);
     return view;
   }
@@ -126,17 +140,20 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
     return id;
   }
 
-  /** `busy` is called before and after; what went wrong is told in the view. */
-  async function send(
-    view: View,
-    busy: (now: boolean) => void,
-    submission: Submission,
-    stored: (id: Id) => void,
-  ): Promise<void> {
+  function send(sender: Sender, submission: Submission): void {
+    const {draft} = submission;
+    const work = submit(submission).finally(() => onTheWay.delete(draft));
+    onTheWay.set(draft, work);
+    void follow(sender, work);
+  }
+
+  async function follow({view, busy, stored}: Sender, work: Promise<Id>): Promise<void> {
     busy(true);
     view.alert('');
     try {
-      stored(await submit(submission));
+      const id = await work;
+      if (!view.alive()) refresh(); // what took its place may show it
+      stored(id);
     } catch (failure) {
       if (view.alive()) view.alert(messageOf(failure));
     } finally {
@@ -144,12 +161,22 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
     }
   }
 
+  function refresh(): void {
+    if (present?.view.alive()) present.refresh?.();
+  }
+  whenReconnected(refresh); // there may have been news meanwhile
+
   return {
     STATUS,
     esc,
     begin,
     close,
     send,
+    /** The passenger may come back while the words are still on their way: they are not to be sent again. */
+    resume(sender: Sender, draft: string): void {
+      const work = onTheWay.get(draft);
+      if (work) void follow(sender, work);
+    },
     /** Of the passenger who is signed in: what is kept for one is never shown to another. */
     keyOf: (kind: string, target: Id | null, text = '') => [kind, getUserId(), target ?? '', text].join('|'),
 
@@ -181,7 +208,9 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
     },
 
     onUpdate(message: LiveEvent): void {
-      if (message.type === 'support_update' && present?.view.alive()) present.onUpdate?.(message.ticket_id);
+      if (message.type !== 'support_update') return;
+      const about = present?.about ?? message.ticket_id;
+      if (String(about) === String(message.ticket_id)) refresh(); // through markup every id has become a text
     },
 
     invalidate(): void {
@@ -190,6 +219,7 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
       present = null;
       drafts.clear();
       requestIds.clear();
+      onTheWay.clear();
       if (open) closeModal({instant: true});
     },
   };

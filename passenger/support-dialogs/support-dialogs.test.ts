@@ -136,6 +136,13 @@ test('news of a ticket reaches what is open, and leaves the rest of it alone', a
   expect(document.querySelector('#support-messages > *')).toBe(first);
 });
 
+test('what was missed without a connection is there once it is back', async () => {
+  await openTicket();
+  dispatchEvent(new Event('ostrel-connection-restored'));
+  await opened.request(`${TICKETS}/t%2F1`).answer(detail({}, [said('Търсим го.'), said('Намерихме го.')]));
+  expect(bubbles()).toHaveLength(2);
+});
+
 // Writing
 
 test.each([
@@ -200,6 +207,29 @@ test('the account’s deletion is asked for once, however often the button is pr
   await opened.request(TICKETS, 'POST').answer({ticket: {id: 't/1'}});
   expect(sent()[1]).toEqual(sent()[0]);
   expect(open()).toBe('Разговор с поддръжката');
+});
+
+test.each<[string, () => void, () => void]>([
+  ['a report', () => support.compose(), () => write(WORDS)],
+  ['the deletion', () => support.requestDeletion(), () => press('delete-confirm')],
+  ['a reply', () => support.openTicket('t/1'), () => write(WORDS)],
+])('%s that is still on its way cannot be sent again from a dialog that was opened anew', async (_, show, send) => {
+  const conversation = () => opened.request(`${TICKETS}/t%2F1`).answer(detail());
+  const showAll = async () => {
+    show();
+    await settled();
+    if (open() === 'Разговор с поддръжката') await conversation();
+  };
+  await showAll();
+  send();
+  await settled();
+  press('support-close');
+  await showAll();
+  const button = document.querySelector<HTMLButtonElement>('#support-submit, #delete-confirm');
+  expect(button?.disabled).toBe(true);
+  await opened.request(TICKETS, 'POST').answer({ticket: {id: 't/1'}, message_id: 'm1'});
+  await conversation();
+  expect([open(), field().value, field().disabled, sent().length]).toEqual(['Разговор с поддръжката', '', false, 1]);
 });
 
 // A conversation

@@ -1,13 +1,6 @@
+import type {Id} from '../../shared/records.ts';
 import {createConversation} from './conversation.ts';
-import {
-  createDesk,
-  type DeskOptions,
-  disabling,
-  type Submission,
-  type SupportPages,
-  type SupportRide,
-  TICKETS,
-} from './desk.ts';
+import {createDesk, type DeskOptions, disabling, type SupportPages, type SupportRide, TICKETS} from './desk.ts';
 import {createTicketList} from './ticket-list.ts';
 
 const LENGTH = {least: 5, most: 2000}; // characters
@@ -18,7 +11,7 @@ export type SupportDialogs = ReturnType<typeof createSupportDialogs>;
 /** The dialogs in which a passenger writes to the service's team, and asks for the account to be deleted. */
 export function createSupportDialogs(options: DeskOptions) {
   const desk = createDesk(options);
-  const {begin, send, keyOf} = desk;
+  const {begin, send, resume, keyOf} = desk;
   const pages: SupportPages = {openList: page => openList(page), openTicket: id => openTicket(id), compose};
   const openList = createTicketList(desk, pages);
   const openTicket = createConversation(desk, pages);
@@ -43,6 +36,16 @@ export function createSupportDialogs(options: DeskOptions) {
     field.focus();
     view.part('support-back').addEventListener('click', () => openList());
 
+    const sender = {
+      view,
+      busy: disabling(button, field),
+      stored(ticket: Id) {
+        desk.forgetDraft(draft);
+        if (view.alive()) openTicket(ticket);
+      },
+    };
+    resume(sender, draft);
+
     view.part('support-create').addEventListener('submit', event => {
       event.preventDefault();
       if (button.disabled || !view.alive()) return;
@@ -51,15 +54,12 @@ export function createSupportDialogs(options: DeskOptions) {
         view.alert('Опиши случая с между 5 и 2000 символа.');
         return;
       }
-      const submission: Submission = {
+      send(sender, {
+        draft,
         key: keyOf('create', target, message),
         path: TICKETS,
         body: client_request_id => ({ride_id: target, message, client_request_id}),
         confirmed: ({ticket}) => ticket?.id,
-      };
-      void send(view, disabling(button, field), submission, ticket => {
-        desk.forgetDraft(draft);
-        if (view.alive()) openTicket(ticket);
       });
     });
   }
@@ -74,18 +74,25 @@ export function createSupportDialogs(options: DeskOptions) {
         <button class="btn btn-danger" type="button" id="delete-confirm">Заяви изтриване</button>`,
     });
     const button = view.part<HTMLButtonElement>('delete-confirm');
+    const key = keyOf('delete-account', null);
+    const sender = {
+      view,
+      busy: disabling(button),
+      stored(ticket: Id) {
+        if (view.alive()) openTicket(ticket);
+      },
+    };
+    resume(sender, key);
     view.part('delete-cancel').addEventListener('click', desk.close);
     button.addEventListener('click', () => {
       if (button.disabled || !view.alive()) return;
-      const submission: Submission = {
-        key: keyOf('delete-account', null),
+      send(sender, {
+        draft: key,
+        key,
         path: TICKETS,
         body: client_request_id => ({ride_id: null, message: DELETION, client_request_id}),
         confirmed: ({ticket}) => ticket?.id,
         unconfirmed: 'Получаването не е потвърдено. Опитай отново.',
-      };
-      void send(view, disabling(button), submission, ticket => {
-        if (view.alive()) openTicket(ticket);
       });
     });
   }

@@ -18,7 +18,7 @@ export function createTicketList({STATUS, esc, begin, read, time}: SupportDesk, 
     let page = wanted;
     const view = begin({
       title: 'Поддръжка',
-      onUpdate: () => void load(),
+      refresh: () => void load(),
       body: `
         <p class="note">Твоите сигнали и отговорите на екипа. При пряка опасност се обади на 112.</p>
         <button class="btn btn-main" type="button" id="support-new">Нов сигнал</button>

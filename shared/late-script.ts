@@ -1,6 +1,8 @@
 import {LOST} from './in-time.ts';
 import {page} from './page-scope.ts';
 
+const COMING = 11_000; // ms, and the next call asks anew: on a dead line a request can hang for minutes
+
 /**
  * A part of the page that most visits do without. Its script is fetched at the first call, and again at the next one
  * if it did not come; `make` finds what the script has published.
@@ -31,6 +33,7 @@ function run(path: string): Promise<unknown> {
   script.src = page.ostrelAssetUrl?.(path) ?? path;
   return new Promise(settle => {
     script.onload = script.onerror = settle;
+    setTimeout(settle, COMING);
     document.head.append(script);
   }).finally(() => script.remove());
 }

@@ -1,7 +1,7 @@
 import {LOST} from './in-time.ts';
 import {page} from './page-scope.ts';
 
-const COMING = 11_000; // ms, and the next call asks anew: on a dead line a request can hang for minutes
+const COMING = 11_000; // ms; on a dead line a request can hang for minutes
 
 /**
  * A part of the page that most visits do without. Its script is fetched at the first call, and again at the next one
@@ -9,11 +9,15 @@ const COMING = 11_000; // ms, and the next call asks anew: on a dead line a requ
  */
 export function whenFetched<Part>(path: string, make: () => Part | null | undefined): () => Promise<Part> {
   let loading: Promise<Part> | null = null;
+  let failures = 0;
 
   async function load(): Promise<Part> {
     const known = make();
     if (known) return known;
-    await run(path);
+    const address = new URL(page.ostrelAssetUrl?.(path) ?? path, location.href);
+    // under the same address the browser would wait for the request that hangs
+    if (failures > 0) address.searchParams.set('again', String(failures));
+    await run(address.href);
     const part = make();
     if (!part) throw new Error(LOST);
     return part;
@@ -22,15 +26,16 @@ export function whenFetched<Part>(path: string, make: () => Part | null | undefi
   return () => {
     loading ??= load().catch(failure => {
       loading = null;
+      failures++;
       throw failure;
     });
     return loading;
   };
 }
 
-function run(path: string): Promise<unknown> {
+function run(address: string): Promise<unknown> {
   const script = document.createElement('script');
-  script.src = page.ostrelAssetUrl?.(path) ?? path;
+  script.src = address;
   return new Promise(settle => {
     script.onload = script.onerror = settle;
     setTimeout(settle, COMING);

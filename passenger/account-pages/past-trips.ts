@@ -6,10 +6,6 @@ import {element, show} from '../app/library.ts';
 import {motion} from '../app/neighbours.ts';
 import {isFinished, isLive} from '../app/ride/ride-record.ts';
 
-const PATIENCE = 300; // ms before the page shows that it waits
-
-const WAITING = `<div class="trips-awaited"><i aria-hidden="true"></i><i aria-hidden="true"></i><i aria-hidden="true"></i><span class="spoken">Зареждаме курсовете…</span></div>`;
-
 const NONE = `<div class="empty">${icon('route')}<p>Още няма пътувания</p><span class="note">След първия курс тук ще намериш маршрута и разписката.</span></div>`;
 
 const NOTHING = '—';
@@ -27,12 +23,9 @@ export function createPastTrips(tools: ShellTools): () => void {
     const current = () => opening === newest && session() && tools.isComing('s-history');
 
     const list = element('history-list');
-    list.replaceChildren();
     list.ariaBusy = 'true';
     list.removeAttribute('data-kv-staggered');
-    const patience = setTimeout(() => {
-      if (current()) list.innerHTML = WAITING;
-    }, PATIENCE);
+    const endWait = tools.showWait(list, 'Зареждаме курсовете…', current);
 
     let rides: RideRecord[];
     try {
@@ -43,7 +36,7 @@ export function createPastTrips(tools: ShellTools): () => void {
       tools.offerRetry(list, failure, 'history-retry', () => void fill());
       return;
     } finally {
-      clearTimeout(patience);
+      endWait();
     }
     if (!current()) return;
 

@@ -65,6 +65,16 @@ test.each([
   expect([field('card-num').value, field('card-cvc').value, sent('POST').length]).toEqual(['', '', 1]);
 });
 
+test('a card whose answer and list were both lost is looked for before it is sent again', async () => {
+  await open();
+  press();
+  await server.request('/api/cards', 'POST').refuse();
+  await server.request('/api/cards').refuse();
+  press();
+  await server.request('/api/cards').answer([VISA]);
+  expect([sent('POST').length, server.toasts.at(-1)]).toEqual([1, 'Картата Visa •••• 4242 е запазена.']);
+});
+
 test('number and code go with the page, and no second card can be sent beside the first', async () => {
   await open();
   press();
@@ -101,10 +111,13 @@ test('a removed card goes once the server has let go of it', async () => {
   remove?.click();
   expect(sent('DELETE').map(({path}) => path)).toEqual(['/api/cards/a%2Fb']);
   await server.request('/api/cards/', 'DELETE').refuse();
+  await server.request('/api/cards').answer([{...VISA, id: 'a/b'}]);
   expect([remove?.disabled, server.toasts]).toEqual([false, ['Няма връзка.']]);
   remove?.click();
-  await server.request('/api/cards/', 'DELETE').answer(null);
+  await server.request('/api/cards/', 'DELETE').refuse(); // the card is gone, and only the answer was lost
   await server.request('/api/cards').answer([]);
+  await server.request('/api/cards').answer([]);
+  expect(server.toasts).toHaveLength(1);
   expect(element('cards-list').textContent).toBe('Все още нямаш запазена карта.');
 });
 

@@ -20,6 +20,8 @@ export function createSavedCards(tools: ShellTools): () => void {
   const addButton = element<HTMLButtonElement>('btn-add-card');
   let generation = 0;
   let adding: Promise<void> | null = null;
+  /** Nobody knows what became of a card that was sent since the list was painted. */
+  let answerLost = false;
 
   function scope(): () => boolean {
     const opening = generation;
@@ -49,8 +51,9 @@ export function createSavedCards(tools: ShellTools): () => void {
     note.textContent = 'Проверяваме плащането с карта…';
 
     const availability = readAvailability();
+    let cards: Card[];
     try {
-      shell.cards = await readCards();
+      cards = await readCards();
     } catch (failure) {
       if (!current()) return;
       note.textContent = '';
@@ -58,6 +61,8 @@ export function createSavedCards(tools: ShellTools): () => void {
       return;
     }
     if (!current()) return;
+    shell.cards = cards;
+    answerLost = false;
     paintCards(list, current);
 
     const runtime = await availability;
@@ -110,15 +115,20 @@ export function createSavedCards(tools: ShellTools): () => void {
   async function remove(button: HTMLButtonElement, current: () => boolean): Promise<void> {
     if (button.disabled || !current()) return;
     button.disabled = true;
+    const id = button.dataset['card'] ?? '';
     try {
-      const path = `/api/cards/${encodeURIComponent(button.dataset['card'] ?? '')}`;
-      await tools.request('DELETE', path, {limit: tools.CHANGE_LIMIT});
-      if (current()) void fill();
+      await tools.request('DELETE', `/api/cards/${encodeURIComponent(id)}`, {limit: tools.CHANGE_LIMIT});
     } catch (failure) {
+      // the card can be gone all the same: the answer was lost, or it was removed elsewhere
+      const left = await readCards().catch(() => shell.cards);
       if (!current()) return;
-      button.disabled = false;
-      toast(messageOf(failure), 'error');
+      if (left.some(card => String(card.id) === id)) {
+        button.disabled = false;
+        toast(messageOf(failure), 'error');
+        return;
+      }
     }
+    if (current()) void fill();
   }
 
   async function add(): Promise<void> {
@@ -146,15 +156,20 @@ export function createSavedCards(tools: ShellTools): () => void {
     }
   }
 
-  /** An answer can be lost and the card be saved all the same: then it is on the list. */
+  /** An answer can be lost and the card be saved all the same: then it is on the list, perhaps only at the next try. */
   async function save(body: {number: string} & Record<string, string | undefined>): Promise<Card> {
+    const last4 = body.number.replace(/\D/g, '').slice(-4);
     const before = new Set(shell.cards.map(({id}) => id));
+    const findSaved = async () => (await readCards()).find(card => card.last4 === last4 && !before.has(card.id));
+
+    const known = answerLost && (await findSaved());
+    if (known) return known;
     try {
       return await tools.ask('POST', '/api/cards', {body, limit: tools.CHANGE_LIMIT, read: cardFrom});
     } catch (failure) {
-      const last4 = body.number.replace(/\D/g, '').slice(-4);
-      const cards = tools.isRefusal(failure) ? [] : await readCards().catch(() => []);
-      const saved = cards.find(card => card.last4 === last4 && !before.has(card.id));
+      if (tools.isRefusal(failure)) throw failure;
+      answerLost = true;
+      const saved = await findSaved().catch(() => null);
       if (saved) return saved;
       throw failure;
     }

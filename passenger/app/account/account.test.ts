@@ -49,6 +49,7 @@ test('a name that is being typed outlives a slow answer, a removed address and t
   removal('home')?.click();
   removal('home')?.click();
   await settled();
+  await server.request('/api/me').answer(maria);
   const removals = () => server.requests.filter(({method}) => method === 'PATCH');
   expect(removals()).toMatchObject([{body: {favorites: [work]}}]);
   await removals()[0]?.answer({favorites: [work]});
@@ -89,6 +90,28 @@ test('an answer that says nothing is no success, and what was typed stays', asyn
     'Стоянова',
     false,
   ]);
+});
+
+test('a page opened again while a name is being saved shows what became of it', async () => {
+  await open();
+  type('pr-first', 'Мариана');
+  save().click();
+  const saving = server.request('/api/me', 'PATCH');
+  server.show('s-menu');
+  await open();
+  expect([field('pr-first').value, save().disabled]).toEqual(['Мария', true]);
+  await saving.answer({...maria, first_name: 'Мариана'});
+  await server.request('/api/me').answer({...maria, first_name: 'Мариана'});
+  expect([field('pr-first').value, save().disabled]).toEqual(['Мариана', false]);
+});
+
+test('an account that did not load can be asked for again', async () => {
+  void openProfile();
+  await server.request('/api/me').refuse();
+  expect([server.toasts, save().disabled]).toEqual([['Няма връзка.'], true]);
+  document.getElementById('profile-retry')?.click();
+  await server.request('/api/me').answer(maria);
+  expect([save().disabled, document.getElementById('profile-retry')]).toEqual([false, null]);
 });
 
 test('a guest leaves a telephone instead of an e-mail', async () => {

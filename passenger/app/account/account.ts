@@ -3,12 +3,11 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
 import {accountFrom, type ReadAccount} from '../answers.ts';
 import {ask, CHANGE_LIMIT, inTime} from '../ask.ts';
-import {whenReconnected} from '../connection.ts';
 import {changeSavedPlaces, editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
 import {afterHop, element, isVisible, messageOf, type ScreenId, show, toast, visibleScreen} from '../library.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';
-import {bindAccountPages} from './pages.ts';
+import {bindAccountPages, offerRetry} from './pages.ts';
 import {signOut} from './sign-out.ts';
 
 /* The passenger's own data: name and contact, and the addresses of home and work. */
@@ -35,6 +34,7 @@ let saving = false;
 export function openProfile(): Promise<void> {
   show('s-profile');
   if (shell.api.user) fillFields(shell.api.user);
+  if (booking.savedPlaces.length > 0) paintPlaces();
   return readProfile();
 }
 
@@ -43,12 +43,16 @@ async function readProfile(): Promise<void> {
   const reading = ++newestReading;
   const current = passengerSession();
   const latest = () => current() && reading === newestReading;
+  const trouble = element('profile-trouble');
+  trouble.replaceChildren();
   saveButton().disabled = true;
   try {
     const account = await ask('GET', '/api/me', {read: accountFrom});
     if (latest()) fillProfile(account);
   } catch (failure) {
-    if (latest()) toast(messageOf(failure), 'error');
+    if (!latest()) return;
+    offerRetry(trouble, 'Данните не са заредени.', 'profile-retry', () => void readProfile());
+    if (isVisible('s-profile')) toast(messageOf(failure), 'error');
   }
 }
 
@@ -115,6 +119,7 @@ async function saveProfile(): Promise<void> {
   const current = passengerSession();
   const {api} = shell;
   const {user, sessionIdentity} = api;
+  const reading = newestReading;
   const sent = new Map(FIELDS.map(id => [id, field(id).value]));
   const [first_name = '', last_name = '', email = '', contact_phone = ''] = sent.values();
   try {
@@ -135,6 +140,7 @@ async function saveProfile(): Promise<void> {
     if (current()) toast(messageOf(failure), 'error');
   } finally {
     button.disabled = saving = false;
+    if (reading !== newestReading && current()) void readProfile(); // it was opened anew and may show the old name
   }
 }
 
@@ -183,7 +189,9 @@ export function bindAccount(): void {
     returnTo = null;
     afterHop(() => place?.focus());
   });
-  whenReconnected(() => {
-    if (isVisible('s-profile') && saveButton().disabled && !saving) void readProfile();
+  window.addEventListener('storage', ({key}) => {
+    if (key !== 'kx_passenger_user' || !passengerSessionCurrent()) return;
+    paintMenuName(); // saved in another tab
+    if (isVisible('s-profile')) void readProfile();
   });
 }

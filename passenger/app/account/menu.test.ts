@@ -183,6 +183,10 @@ test('Escape leaves and Tab stays in the drawer, unless a dialog lies over it', 
   expect([press('Tab'), document.activeElement?.id]).toEqual([true, 'btn-menu-back']);
   expect([press('Tab', true), document.activeElement]).toEqual([true, last]);
 
+  element('menu-contact').hidden = true; // as where the service has no address to write to
+  element('mi-logout').focus();
+  expect([press('Tab'), document.activeElement?.id]).toEqual([true, 'btn-menu-back']);
+
   document.body.insertAdjacentHTML('beforeend', '<dialog open></dialog>');
   expect([press('Escape'), press('Tab'), slides.length]).toEqual([false, false, 0]);
   document.querySelector('dialog[open]:not([id])')?.remove();

@@ -55,7 +55,9 @@ async function closePassengerMenu(): Promise<void> {
 
 /** Behind the drawer nothing can be used, so Tab goes round in it. */
 function keepFocus(panel: HTMLElement, event: KeyboardEvent): void {
-  const controls = [...panel.querySelectorAll<HTMLElement>(':is(button, a[href]):not([hidden], :disabled)')];
+  const controls = [...panel.querySelectorAll<HTMLElement>('button:not(:disabled), a[href]')].filter(
+    control => !control.closest('[hidden]'),
+  );
   if (event.shiftKey) controls.reverse();
   if (document.activeElement !== controls.at(-1)) return;
   event.preventDefault();

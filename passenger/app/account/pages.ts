@@ -18,12 +18,23 @@ import {booking, passengerSession, shell} from '../state.ts';
 /* Past trips and saved cards come with a script of their own, which is fetched once the drawer is open. */
 
 const OPENING = 12_000; // ms that a page waits for the script
+const PATIENCE = 300; // ms before a page shows that it waits
 
 /** On the screen, or about to be: a change of screen may still be under way. */
 export const isComing = (screen: ScreenId) => isVisible(screen) || motion()?.pendingScreen?.() === screen;
 
+/** Shows in a list that it is being fetched, until the answer ends the wait. A quick one never shows it. */
+function showWait(list: HTMLElement, words: string, current: () => boolean): () => void {
+  list.replaceChildren();
+  const timer = setTimeout(() => {
+    if (!current()) return;
+    list.innerHTML = `<div class="list-awaited">${'<i aria-hidden="true"></i>'.repeat(3)}<span class="spoken">${words}</span></div>`;
+  }, PATIENCE);
+  return () => clearTimeout(timer);
+}
+
 /** Says in a list why it is empty, with a way to try again. */
-function offerRetry(list: HTMLElement, failure: unknown, id: string, again: () => void): void {
+export function offerRetry(list: HTMLElement, failure: unknown, id: string, again: () => void): void {
   list.innerHTML = `<div class="alert"><p>${esc(messageOf(failure))}</p><button class="btn btn-quiet" type="button" id="${id}">Опитай отново</button></div>`;
   element(id).addEventListener('click', again);
 }
@@ -53,30 +64,60 @@ const tools = {
   resetRating,
   ridesFrom,
   shell,
+  showWait,
   wallet,
 };
 export type ShellTools = typeof tools;
 
 const load = whenFetched<AccountPages>('/account-pages.js', () => page.createAccountPages?.(tools));
 
+interface AccountPage {
+  screen: ScreenId;
+  list: string;
+  retry: string;
+  waits: string;
+  fill(pages: AccountPages): void;
+}
+
 /** Shows a page at once and lets the script fill it. */
-async function open(screen: ScreenId, list: string, retry: string, fill: (pages: AccountPages) => void): Promise<void> {
+async function open(opened: AccountPage): Promise<void> {
+  const {screen, retry, waits, fill} = opened;
   const session = passengerSession();
   const stays = () => session() && isComing(screen);
   show(screen);
+  const list = element(opened.list);
+  const endWait = showWait(list, waits, stays);
   try {
     const pages = await inTime(load(), OPENING);
+    endWait();
     if (stays()) fill(pages);
   } catch (failure) {
-    if (stays()) offerRetry(element(list), failure, retry, () => void open(screen, list, retry, fill));
+    endWait();
+    if (stays()) offerRetry(list, failure, retry, () => void open(opened));
   }
 }
 
-export const openHistory = () => open('s-history', 'history-list', 'history-retry', pages => pages.fillHistory());
+const HISTORY: AccountPage = {
+  screen: 's-history',
+  list: 'history-list',
+  retry: 'history-retry',
+  waits: 'Зареждаме курсовете…',
+  fill: pages => pages.fillHistory(),
+};
+
+const WALLET: AccountPage = {
+  screen: 's-wallet',
+  list: 'cards-list',
+  retry: 'wallet-retry',
+  waits: 'Зареждаме картите…',
+  fill: pages => pages.fillWallet(),
+};
+
+export const openHistory = () => open(HISTORY);
 
 export function openWallet({returnTo = wallet.returnTo} = {}): Promise<void> {
   wallet.returnTo = returnTo;
-  return open('s-wallet', 'cards-list', 'wallet-retry', pages => pages.fillWallet());
+  return open(WALLET);
 }
 
 function leaveWallet(): void {

@@ -11,8 +11,7 @@ vi.mock('../account/account.ts', {spy: true});
 const home: SavedPlace = {lat: 42.14, lng: 24.74, address: 'ул. „Железарска“ 12', type: 'home', label: 'Дом'};
 const work: SavedPlace = {lat: 42.15, lng: 24.75, address: 'бул. „Руски“ 54', type: 'work', label: 'Работа'};
 
-// Alone in its file: the page remembers that it has read the account's places.
-test('a home address saved before the account was ever read costs no other address', async () => {
+test('a home address saved here costs no address that was saved elsewhere meanwhile', async () => {
   const page = openShell();
   vi.mocked(account.openProfile).mockResolvedValue();
   editFavorite('home');
@@ -32,15 +31,16 @@ test('a home address saved before the account was ever read costs no other addre
 
 test('an address removed while another is on its way out does not bring that one back', async () => {
   const page = openShell();
-  booking.savedPlaces = [home, work];
   const first = changeSavedPlaces(places => places.filter(({type}) => type !== 'home'));
   const second = changeSavedPlaces(places => places.filter(({type}) => type !== 'work'));
   await settled();
+  await page.request('/api/me').answer({favorites: [home, work]});
   const patches = () => page.requests.filter(({method}) => method === 'PATCH');
   expect(patches()).toHaveLength(1);
   await patches()[0]?.answer({favorites: [work]});
   await first;
   await settled();
+  await page.request('/api/me').answer({favorites: [work]});
   expect(patches()[1]?.body).toEqual({favorites: []});
   await patches()[1]?.answer({favorites: []});
   await second;

@@ -23,8 +23,6 @@ const SAME_PLACE = 30; // m
 const LABELS = {home: 'Дом', work: 'Работа'};
 
 let homeRecentsLoaded = false;
-/** Some list of the account's was read, so a whole-list save loses nothing. */
-let savedPlacesKnown = false;
 /** A list that was asked for before a newer one became known is dropped. */
 let savedPlacesRevision = 0;
 
@@ -105,7 +103,6 @@ export async function loadSavedPlaces(): Promise<void> {
 /** Takes a list that the server has just sent, for every screen that shows it. */
 export function rememberSavedPlaces(places: SavedPlace[] | null): void {
   savedPlacesRevision++;
-  savedPlacesKnown = places !== null;
   booking.savedPlaces = places ?? [];
 
   const shown = booking.savedPlaces.slice(0, SAVED_LIMIT);
@@ -125,18 +122,15 @@ export function editFavorite(type: 'home' | 'work'): void {
 let changing: Promise<unknown> = Promise.resolve();
 
 /**
- * Changes the saved places on the server. The account stores the whole list at once, so one change waits for the other
- * and begins with what that left.
+ * Changes the saved places on the server. The account stores the whole list at once, so each change begins with what the
+ * server has: another device, another tab or the change before it may just have written there.
  */
 export function changeSavedPlaces(change: (places: SavedPlace[]) => SavedPlace[]): Promise<void> {
   const current = passengerSession();
   const work = changing.then(async () => {
-    if (!savedPlacesKnown) {
-      const {favorites} = await ask('GET', '/api/me', {read: accountFrom});
-      if (current() && !savedPlacesKnown) rememberSavedPlaces(favorites);
-    }
+    const places = await ask('GET', '/api/me', {read: answer => accountFrom(answer)?.favorites ?? null});
     if (!current()) return;
-    const body = {favorites: change(booking.savedPlaces)};
+    const body = {favorites: change(places)};
     const saved = await ask('PATCH', '/api/me', {body, limit: CHANGE_LIMIT, read: savedFrom});
     if (current()) rememberSavedPlaces(saved);
   });

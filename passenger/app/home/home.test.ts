@@ -194,6 +194,7 @@ test('a saved address replaces its kind and keeps the others', async () => {
   editFavorite('work');
   const saved = saveFavorite(point('Мол Пловдив'));
   await settled();
+  await page.request('/api/me').answer({favorites: [home, work]});
   const {body, answer} = page.request('/api/me', 'PATCH');
   expect(body).toEqual({favorites: [home, {...point('Мол Пловдив'), type: 'work', label: 'Работа'}]});
   await answer({favorites: [home]});
@@ -217,6 +218,7 @@ test('a failed or late reading of the account never costs a saved address', asyn
   editFavorite('home');
   const saved = saveFavorite(point('нов дом'));
   await settled();
+  await page.request('/api/me').answer({favorites: [home, work]});
   const moved = {...point('нов дом'), type: 'home', label: 'Дом'};
   await page.request('/api/me', 'PATCH').answer({favorites: [work, moved]});
   await saved;
@@ -229,6 +231,7 @@ test('a refused save leaves the search open and the intent alive', async () => {
   editFavorite('home');
   const saved = saveFavorite(home);
   await settled();
+  await page.request('/api/me').answer({favorites: []});
   await page.request('/api/me', 'PATCH').refuse(new Error('Адресът не е приет.'));
   expect(await saved).toBe(false);
   expect(page.toasts).toEqual(['Адресът не е приет.']);
@@ -240,6 +243,7 @@ test('the wish to save an address ends with the search, and its late success ope
   editFavorite('home');
   const saved = saveFavorite(home);
   await settled();
+  await page.request('/api/me').answer({favorites: []});
   page.show('s-home');
   expect(booking.purpose).toBe(TRIP);
   await page.request('/api/me', 'PATCH').answer({favorites: [home]});

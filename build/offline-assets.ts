@@ -20,7 +20,8 @@ const LIMITS = {required: 74, optional: 18, together: 91};
 const REQUIRED = [
   /^\/shared\/(icons\.svg|vehicle-plan\.webp)$/,
   /^\/shared\/fonts\/manrope-(latin|cyrillic)-wght-normal\.woff2$/,
-  /^\/dropoff-access\.js$/,
+  /^\/(dropoff-access|passenger-english)\.js$/,
+  /^\/vendor\/leaflet\.(js|css)$/,
   /^\/media\//,
   /^\/brand\//,
   /^\/google-g\.png$/,

@@ -34,10 +34,14 @@ export async function pageDocument({
 }): Promise<string> {
   const inline = {
     'install-link': await inlineScript('passenger/head/install-link.ts'),
+    'early-english': await inlineScript('passenger/head/early-english.ts'),
     'early-map': await inlineScript('passenger/head/early-map.ts'),
   };
-  const styles = PAGE_STYLES.map(({path}) => `<link rel="stylesheet" href="${path}">`).join('\n  ');
-  const scripts = PAGE_SCRIPTS.map(({path}) => `<script defer src="${path}"></script>`).join('\n  ');
+  // Browsers leave a link alone whose `rel` they don't know; it marks the place of a sheet that comes soon.
+  const styles = PAGE_STYLES.map(({path, soon}) => `<link rel="${soon ? 'soon-' : ''}stylesheet" href="${path}">`);
+  const scripts = PAGE_SCRIPTS.map(({path, soon}) =>
+    soon ? `<link rel="soon-script" href="${path}">` : `<script defer src="${path}"></script>`,
+  );
 
   return pageMarkup(ROOT)
     .replace(/ data-setting="([\w-]+)"/g, (_, name: Setting) => (setting(name, release) ? '' : ' hidden'))
@@ -49,10 +53,11 @@ export async function pageDocument({
         case 'engine-chunks':
           return engineChunks.map(path => basename(path, '.js')).join(' ');
         case 'styles':
-          return styles;
+          return styles.join('\n  ');
         case 'scripts':
-          return scripts;
+          return scripts.join('\n  ');
         case 'install-link':
+        case 'early-english':
         case 'early-map':
           return inline[kind];
         case 'icon':

@@ -11,34 +11,40 @@ export interface ServedFile {
   source: string;
 }
 
+interface PageFile extends ServedFile {
+  /**
+   * The first screen does without it. `passenger/app/rest-of-page.ts` brings it once that screen stands, or at once for a
+   * passenger who is under way.
+   */
+  soon?: boolean;
+}
+
 const written = ({source}: ServedFile) => existsSync(join(ROOT, source));
 
 /**
- * The page's deferred scripts in the order in which they run. Each is an output of its own, so one that is
- * missing or throws takes down only itself. The page's tags and the offline list are made from this table; a
- * script whose source is not in the tree yet is left out of all of them.
+ * The page's scripts in the order in which they run; those that come soon run after all others. Each is an output of
+ * its own, so one that is missing or throws takes down only itself. The page's tags and the offline list are made from
+ * this table; a script whose source is not in the tree yet is left out of all of them.
  */
-export const PAGE_SCRIPTS: ServedFile[] = [
-  {path: '/vendor/leaflet.js', source: 'node_modules/leaflet/dist/leaflet.js'},
+export const PAGE_SCRIPTS: PageFile[] = [
   {path: '/shared/offline-shell.js', source: 'shared/offline-shell/index.ts'},
-  {path: '/shared/native-ride-updates.js', source: 'shared/native-ride-updates/index.ts'},
+  {path: '/shared/native-ride-updates.js', source: 'shared/native-ride-updates/index.ts', soon: true},
   {path: '/shared/lib.js', source: 'shared/lib/index.ts'},
   {path: '/shared/ride-bottom-sheet.js', source: 'shared/ride-bottom-sheet/index.ts'},
   {path: '/shared/mobility-map.js', source: 'shared/mobility-map/index.ts'},
   {path: '/appearance.js', source: 'passenger/appearance/index.ts'},
   {path: '/welcome-photo.js', source: 'passenger/welcome-photo/index.ts'},
-  {path: '/ride-updates.js', source: 'passenger/ride-updates/index.ts'},
-  {path: '/shared/vehicle-presentation.js', source: 'shared/vehicle-presentation/index.ts'},
-  {path: '/find-vehicle.js', source: 'passenger/find-vehicle/index.ts'},
-  {path: '/boarding.js', source: 'passenger/boarding/index.ts'},
-  {path: '/driver-portrait.js', source: 'passenger/driver-portrait/index.ts'},
-  {path: '/active-ride.js', source: 'passenger/active-ride/index.ts'},
-  {path: '/support.js', source: 'passenger/support/index.ts'},
+  {path: '/ride-updates.js', source: 'passenger/ride-updates/index.ts', soon: true},
+  {path: '/shared/vehicle-presentation.js', source: 'shared/vehicle-presentation/index.ts', soon: true},
+  {path: '/find-vehicle.js', source: 'passenger/find-vehicle/index.ts', soon: true},
+  {path: '/boarding.js', source: 'passenger/boarding/index.ts', soon: true},
+  {path: '/driver-portrait.js', source: 'passenger/driver-portrait/index.ts', soon: true},
+  {path: '/active-ride.js', source: 'passenger/active-ride/index.ts', soon: true},
+  {path: '/support.js', source: 'passenger/support/index.ts', soon: true},
   {path: '/shared/corporate-center-picker.js', source: 'shared/corporate-center-picker/index.ts'},
   {path: '/booking-fee.js', source: 'passenger/booking-fee/index.ts'},
   {path: '/tariff-details.js', source: 'passenger/tariff-details/index.ts'},
   {path: '/journey-motion.js', source: 'passenger/journey-motion/index.ts'},
-  {path: '/passenger-english.js', source: 'passenger/passenger-english/index.ts'},
   {path: '/passenger-language.js', source: 'passenger/passenger-language/index.ts'},
   {path: '/passenger-auth.js', source: 'passenger/passenger-auth/index.ts'},
   {path: '/menu-glass.js', source: 'passenger/menu-glass/index.ts'},
@@ -46,8 +52,7 @@ export const PAGE_SCRIPTS: ServedFile[] = [
 ].filter(written);
 
 /** The page's style sheets in the order of their tags; later ones refine earlier ones. */
-export const PAGE_STYLES: ServedFile[] = [
-  {path: '/vendor/leaflet.css', source: 'node_modules/leaflet/dist/leaflet.css'},
+export const PAGE_STYLES: PageFile[] = [
   {path: '/shared/style.css', source: 'shared/style/style.css'},
   {path: '/shared/mobility-map.css', source: 'shared/mobility-map/mobility-map.css'},
   {path: '/shared/precision-controls.css', source: 'shared/style/precision-controls.css'},
@@ -57,10 +62,10 @@ export const PAGE_STYLES: ServedFile[] = [
   {path: '/booking-flow.css', source: 'passenger/app/booking/booking-flow.css'},
   {path: '/welcome.css', source: 'passenger/welcome/welcome.css'},
   {path: '/welcome-photo.css', source: 'passenger/welcome-photo/welcome-photo.css'},
-  {path: '/boarding.css', source: 'passenger/boarding/boarding.css'},
-  {path: '/active-ride.css', source: 'passenger/active-ride/active-ride.css'},
-  {path: '/find-vehicle.css', source: 'passenger/find-vehicle/find-vehicle.css'},
-  {path: '/ride-updates.css', source: 'passenger/ride-updates/ride-updates.css'},
+  {path: '/boarding.css', source: 'passenger/boarding/boarding.css', soon: true},
+  {path: '/active-ride.css', source: 'passenger/active-ride/active-ride.css', soon: true},
+  {path: '/find-vehicle.css', source: 'passenger/find-vehicle/find-vehicle.css', soon: true},
+  {path: '/ride-updates.css', source: 'passenger/ride-updates/ride-updates.css', soon: true},
   {path: '/passenger-auth.css', source: 'passenger/passenger-auth/passenger-auth.css'},
   {path: '/journey-motion.css', source: 'passenger/journey-motion/journey-motion.css'},
   {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css'},
@@ -69,6 +74,8 @@ export const PAGE_STYLES: ServedFile[] = [
 
 /** Scripts that a page script fetches when it first needs them; they publish their names like the others. */
 export const LATE_SCRIPTS: ServedFile[] = [
+  {path: '/vendor/leaflet.js', source: 'node_modules/leaflet/dist/leaflet.js'},
+  {path: '/passenger-english.js', source: 'passenger/passenger-english/index.ts'},
   {path: '/dropoff-access.js', source: 'passenger/dropoff-access/index.ts'},
   {path: '/shared/aura.js', source: 'shared/aura/index.ts'},
   {path: '/ride-extras.js', source: 'passenger/ride-extras/index.ts'},
@@ -95,6 +102,7 @@ export const MAP_MODULES: ServedFile[] = [
 
 /** Files and folders that are served as they are. */
 export const STATIC_FILES: ServedFile[] = [
+  {path: '/vendor/leaflet.css', source: 'node_modules/leaflet/dist/leaflet.css'},
   {path: '/shared/maps/map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
   {path: '/shared/maps/maplibre-gl.css', source: 'node_modules/maplibre-gl/dist/maplibre-gl.css'},
   ...['latin', 'cyrillic', 'cyrillic-ext'].map(subset => ({

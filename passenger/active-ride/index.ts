@@ -58,7 +58,7 @@ publish({
 });
 
 addEventListener('ostrel:native-dial', event => nativeDialAnswered(event as CustomEvent));
-document.addEventListener('DOMContentLoaded', bindRideScreen, {once: true});
+bindRideScreen();
 
 function bindRideScreen(): void {
   bindPanel();

@@ -8,7 +8,6 @@ document.body.innerHTML = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[
 await import('../../shared/ride-bottom-sheet/index.ts');
 await import('../../shared/vehicle-presentation/index.ts');
 await import('./index.ts');
-document.dispatchEvent(new Event('DOMContentLoaded'));
 
 /** Surfaces stand still; `lifts` holds what they would have done. */
 export const lifts = vi.fn((..._motion: Parameters<Element['animate']>) => ({cancel() {}}) as unknown as Animation);

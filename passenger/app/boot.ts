@@ -1,6 +1,8 @@
+import {inTime} from '../../shared/in-time.ts';
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {wasUnderWay} from '../head/under-way.ts';
 import {rideFrom} from './answers.ts';
 import {request} from './ask.ts';
 import {refreshPassengerOrderButton} from './booking/order-button.ts';
@@ -12,6 +14,7 @@ import {goHome} from './home/home.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from './library.ts';
 import {mapFor} from './map-host.ts';
+import {fetchRestAfterStart, fetchRestOfPage} from './rest-of-page.ts';
 import {isFinished, isLive, pendingSchedule} from './ride/ride-record.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {checkRides, listenToOtherTabs, loadRecents} from './ride/server-rides.ts';
@@ -55,11 +58,13 @@ export async function boot(): Promise<void> {
   const request = new AbortController();
   shell.passengerBootRequest = request;
   connect(current);
+  if (wasUnderWay()) void fetchRestOfPage(); // it comes beside the answer
 
   let ride: RideRecord | null;
   try {
     ride = await readActiveRide(request.signal);
     if (ride && (isFinished(ride) || shell.endedRides.has(ride.id))) ride = null; // it ended on the way here
+    if (isLive(ride) && !pendingSchedule(ride)) await inTime(fetchRestOfPage(), ACTIVE_RIDE_LIMIT);
   } catch (failure) {
     home?.release();
     if (!current()) return;
@@ -97,6 +102,7 @@ export async function boot(): Promise<void> {
   }
 
   if (!presented) home?.release();
+  fetchRestAfterStart();
 
   await within(HISTORY_LIMIT, loadRecents());
   if (!current()) return;

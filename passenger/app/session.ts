@@ -1,6 +1,7 @@
 import {page} from '../../shared/page-scope.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
+import {whenPublished} from './rest-of-page.ts';
 import {isLive} from './ride/ride-record.ts';
 import {checkRides} from './ride/server-rides.ts';
 import {forgetGoogle} from './session-guard.ts';
@@ -10,19 +11,21 @@ import {passengerSessionCurrent, shell} from './state.ts';
 export function bindSession(): void {
   const {api} = shell;
 
-  page.OstrelRideUpdates?.configure({
-    api,
-    session: () => (passengerSessionCurrent() ? api.sessionIdentity : null),
-    getNativeContext: () => ({
-      role: api.user?.role ?? null,
-      userId: api.user?.id ?? null,
-      sessionIdentity: api.sessionIdentity,
-      authenticated: passengerSessionCurrent() && api.user?.role === 'passenger',
-      hydrated: shell.passengerBootReady || shell.currentRide !== null,
-      eligible: !shell.sessionInvalidated && isLive(shell.currentRide),
-      rideId: shell.currentRide?.id ?? null,
+  whenPublished('OstrelRideUpdates', updates =>
+    updates.configure({
+      api,
+      session: () => (passengerSessionCurrent() ? api.sessionIdentity : null),
+      getNativeContext: () => ({
+        role: api.user?.role ?? null,
+        userId: api.user?.id ?? null,
+        sessionIdentity: api.sessionIdentity,
+        authenticated: passengerSessionCurrent() && api.user?.role === 'passenger',
+        hydrated: shell.passengerBootReady || shell.currentRide !== null,
+        eligible: !shell.sessionInvalidated && isLive(shell.currentRide),
+        rideId: shell.currentRide?.id ?? null,
+      }),
     }),
-  });
+  );
 
   const passengerDefaultLogout = api.onLogout;
   api.onLogout = () => {

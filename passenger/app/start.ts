@@ -19,6 +19,7 @@ import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-controls.ts';
 import {motion} from './neighbours.ts';
 import {bindPin} from './pin/pin.ts';
+import {fetchRestAfterStart, whenPublished} from './rest-of-page.ts';
 import {bindFinish} from './ride/finish.ts';
 import {bindRideExtras} from './ride/ride-extras.ts';
 import {bindScreens} from './screens.ts';
@@ -83,7 +84,10 @@ export function start(): void {
 
 function open() {
   if (shell.api.accessToken) void boot().catch(reportError);
-  else show('s-login');
+  else {
+    show('s-login');
+    fetchRestAfterStart();
+  }
 }
 
 const THEME_NAMES = {auto: 'Автоматична', light: 'Светла', dark: 'Тъмна'};
@@ -121,8 +125,9 @@ function deviceStorage(): Storage | null {
 function createHelpers() {
   const {api} = shell;
   shell.tariffDetails = page.TariffDetails?.create({api}) ?? null;
-  shell.support =
-    page.PassengerSupport?.create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null}) ?? null;
+  whenPublished('PassengerSupport', ({create}) => {
+    shell.support = create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null});
+  });
 }
 
 function mountIdentity() {

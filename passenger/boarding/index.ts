@@ -48,7 +48,7 @@ declare global {
 }
 
 publish({OstrelBoarding, routePreview});
-document.addEventListener('DOMContentLoaded', bindWindow, {once: true});
+bindWindow();
 
 function bindWindow(): void {
   const frame = document.getElementById('boarding-experience');

@@ -17,7 +17,6 @@ Object.defineProperty(navigator, 'geolocation', {value: geolocation});
 document.body.innerHTML = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
 await import('../../shared/vehicle-presentation/index.ts');
 await import('./index.ts');
-document.dispatchEvent(new Event('DOMContentLoaded'));
 
 const $ = (id: string) => document.getElementById(id) as HTMLElement;
 const dialog = $('find-vehicle-dialog') as HTMLDialogElement;

@@ -44,7 +44,7 @@ declare global {
 }
 
 publish({OstrelFindVehicle});
-document.addEventListener('DOMContentLoaded', bindFinder, {once: true});
+bindFinder();
 
 function bindFinder(): void {
   const dialog = document.getElementById('find-vehicle-dialog');

@@ -1,6 +1,9 @@
-import {preloadWelcomePicture} from './preload.ts';
+import {preloadRideScreen, preloadWelcomePicture} from './preload.ts';
+import {wasUnderWay} from './under-way.ts';
 import {warmMapEarly} from './warm-map-early.ts';
 
-const early = warmMapEarly(document, fetch.bind(window), () => localStorage.getItem('kx_passenger_access'));
+const signedIn = () => localStorage.getItem('kx_passenger_access');
+if (wasUnderWay() && signedIn()) preloadRideScreen();
+const early = warmMapEarly(document, fetch.bind(window), signedIn);
 if (early) window.OstrelPassengerMapStartup = early;
 else preloadWelcomePicture();

@@ -9,6 +9,16 @@ export function preloadWelcomePicture(): void {
   preloadAfterScripts(link);
 }
 
+/** What the ride's screen is made of; the page marks it as coming soon. */
+export function preloadRideScreen(): void {
+  setTimeout(() => {
+    for (const {rel, href} of document.querySelectorAll<HTMLLinkElement>('link[rel^="soon-"]')) {
+      const as = rel === 'soon-script' ? 'script' : 'style';
+      document.head.append(Object.assign(document.createElement('link'), {rel: 'preload', as, href}));
+    }
+  });
+}
+
 /**
  * Browsers fetch in the order in which they are asked. The rest of the head is read right after this script, so what
  * waits for the next task comes after the page's own scripts.

@@ -1,3 +1,4 @@
+import {whenFetched} from '../../shared/late-script.ts';
 import {page, publish} from '../../shared/page-scope.ts';
 import {createPassengerLocale, type PassengerLocale} from './language.ts';
 
@@ -7,6 +8,11 @@ declare global {
   }
 }
 
-const {locale, start} = createPassengerLocale(page.OstrelPassengerEnglish ?? {}, () => page.api);
+const dictionary = () => page.OstrelPassengerEnglish;
+const {locale, start} = createPassengerLocale({
+  dictionary,
+  fetchDictionary: whenFetched('/passenger-english.js', dictionary),
+  api: () => page.api,
+});
 publish({OstrelPassengerLocale: locale});
 start();

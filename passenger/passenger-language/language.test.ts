@@ -2,7 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {ENGLISH} from '../passenger-english/english.ts';
-import {createPassengerLocale, type PassengerLocale} from './language.ts';
+import {createPassengerLocale, type LocaleOptions, type PassengerLocale} from './language.ts';
 
 const PAGE = `
   <button data-language-toggle data-i18n-skip aria-label="BG · Смени на английски">BG</button>
@@ -39,10 +39,10 @@ const client = {
 } as unknown as ApiClient;
 
 /** Starts the switch on a new page; its watcher and click stay on the document, so each test has a body of its own. */
-function open(markup = PAGE) {
+function open({dictionary = () => ENGLISH, fetchDictionary = async () => {}}: Partial<LocaleOptions> = {}) {
   document.title = 'Острел такси · Пловдив';
-  document.body.innerHTML = markup;
-  const made = createPassengerLocale(ENGLISH, () => client);
+  document.body.innerHTML = PAGE;
+  const made = createPassengerLocale({dictionary, fetchDictionary, api: () => client});
   locale = made.locale;
   made.start();
 }
@@ -151,6 +151,24 @@ test('other values than texts pass through', () => {
   open();
   expect(locale.t('Вход')).toBe('Sign in');
   expect([locale.t(5), locale.t(null)]).toEqual([5, null]);
+});
+
+test('English waits for its texts, and says when they do not come', async () => {
+  let texts: Record<string, string> | undefined;
+  const arrive = async () => {
+    texts = ENGLISH;
+  };
+  const answers = [() => Promise.reject(new Error('lost')), arrive];
+  const toast = vi.fn();
+  Object.assign(globalThis, {toast});
+  open({dictionary: () => texts, fetchDictionary: () => answers.shift()?.() ?? Promise.reject()});
+
+  toggle();
+  await settled();
+  expect([locale.language, localStorage.length, toast.mock.calls]).toEqual(['bg', 0, [['lost', 'error']]]);
+  toggle();
+  await settled();
+  expect([locale.language, find('b').textContent]).toEqual(['en', 'Destination']);
 });
 
 test('blocked storage leaves a working switch', () => {

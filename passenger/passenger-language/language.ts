@@ -1,4 +1,6 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
+import {page} from '../../shared/page-scope.ts';
+import {whenNeeded} from '../../shared/when-needed.ts';
 import {createAccountLanguage, type Language} from './account-language.ts';
 import {createLiveTranslation} from './live-translation.ts';
 import {createTranslator, type Dictionary} from './translator.ts';
@@ -8,16 +10,24 @@ const PENDING = 'kx-passenger-language-pending';
 
 export type PassengerLocale = ReturnType<typeof createPassengerLocale>['locale'];
 
+export interface LocaleOptions {
+  /** The English texts, which a start in Bulgarian does without. */
+  dictionary(): Dictionary | undefined;
+  fetchDictionary(): Promise<unknown>;
+  api(): ApiClient | undefined;
+}
+
 /** The page in Bulgarian, as it is written, or in English, rendered in place. `start` applies the stored choice. */
-export function createPassengerLocale(dictionary: Dictionary, api: () => ApiClient | undefined) {
-  let language: Language = read(CHOICE) === 'en' ? 'en' : 'bg';
+export function createPassengerLocale({dictionary, fetchDictionary, api}: LocaleOptions) {
+  const chosen: Language = read(CHOICE) === 'en' ? 'en' : 'bg';
+  let language: Language = dictionary() ? chosen : 'bg';
   let applied: Language | null = null;
 
-  const translate = createTranslator(dictionary);
+  const translator = whenNeeded(() => createTranslator(dictionary() ?? {}));
   function t(value: string): string;
   function t<Value>(value: Value): Value;
   function t(value: unknown) {
-    return language === 'en' && typeof value === 'string' ? translate(value) : value;
+    return language === 'en' && typeof value === 'string' ? translator()(value) : value;
   }
   const live = createLiveTranslation(t, () => language === 'en');
   const sync = createAccountLanguage({
@@ -26,9 +36,17 @@ export function createPassengerLocale(dictionary: Dictionary, api: () => ApiClie
     pending: {get: () => read(PENDING) === '1', clear: () => localStorage.removeItem(PENDING)},
     adopt(next) {
       store(CHOICE, next);
-      apply(next);
+      void whenReadable(next, () => apply(next)).catch(() => {}); // else the next start brings it
     },
   });
+
+  /** Does the work at once where it can; English waits for its texts, and a newer choice for nobody. */
+  let newest = 0;
+  async function whenReadable(next: Language, work: () => void): Promise<void> {
+    const mine = ++newest;
+    if (next === 'en' && !dictionary()) await fetchDictionary();
+    if (mine === newest) work();
+  }
 
   function apply(next: Language): void {
     if (next === applied) return;
@@ -53,13 +71,16 @@ export function createPassengerLocale(dictionary: Dictionary, api: () => ApiClie
 
   function start(): void {
     apply(language);
+    if (language !== chosen) void whenReadable(chosen, () => apply(chosen)).catch(() => {});
     document.addEventListener('click', ({target}) => {
       if (!(target instanceof Element) || !target.closest('[data-language-toggle]')) return;
       const next = language === 'bg' ? 'en' : 'bg';
-      store(CHOICE, next);
-      store(PENDING, '1');
-      apply(next);
-      void sync(true);
+      whenReadable(next, () => {
+        store(CHOICE, next);
+        store(PENDING, '1');
+        apply(next);
+        void sync(true);
+      }).catch(failure => page.toast?.(failure.message, 'error'));
     });
   }
 

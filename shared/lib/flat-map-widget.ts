@@ -2,7 +2,7 @@ import {page} from '../page-scope.ts';
 
 export type FlatMapWidget = typeof import('leaflet');
 
-/** The 2D map widget, which the page loads as a script of its own. */
+/** The 2D map widget, once `fetchFlatMapWidget` has brought it. */
 export function flatMapWidget(): FlatMapWidget {
   if (!page.L) throw new Error('The flat map widget is not on the page.');
   return page.L;
@@ -10,7 +10,7 @@ export function flatMapWidget(): FlatMapWidget {
 
 declare global {
   interface PageNames {
-    /** Absent when its script did not load: then there is no flat map either. */
+    /** There from the first flat map on. */
     L: FlatMapWidget;
   }
 }

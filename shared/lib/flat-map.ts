@@ -1,11 +1,33 @@
 import type {LatLngTuple, Map as LeafletMap, TileLayer} from 'leaflet';
+import {whenFetched} from '../late-script.ts';
+import {page} from '../page-scope.ts';
 import type {FlatMapConfig, PublicConfig} from '../records.ts';
 import {coordinateGrid, verifiedTiles} from './flat-map-tiles.ts';
 import {type FlatMapWidget, flatMapWidget} from './flat-map-widget.ts';
 import {PLOVDIV} from './formats.ts';
 import {esc, icon} from './page.ts';
+import {ostrelAssetUrl} from './release.ts';
 
 const SILENT = 'Картовият доставчик не отговаря.';
+
+const fetchWidget = whenFetched('/vendor/leaflet.js', () => page.L);
+let widgetSheet: Promise<unknown> | undefined;
+
+/** Brings the widget that draws the flat map. Few phones ever need one, so whoever makes a map asks for it first. */
+export async function fetchFlatMapWidget(): Promise<void> {
+  widgetSheet ??= addWidgetSheet();
+  await Promise.all([fetchWidget(), widgetSheet]);
+}
+
+function addWidgetSheet(): Promise<unknown> {
+  const sheet = document.createElement('link');
+  sheet.rel = 'stylesheet';
+  sheet.href = ostrelAssetUrl('/vendor/leaflet.css');
+  document.head.prepend(sheet); // the page's own sheets refine it
+  return new Promise(settle => {
+    sheet.onload = sheet.onerror = settle;
+  });
+}
 
 let configuration: Promise<Partial<FlatMapConfig>> | null = null;
 
@@ -174,6 +196,7 @@ function keepTouches(L: FlatMapWidget, element: HTMLElement) {
 declare global {
   interface PageNames {
     createMap: typeof createMap;
+    fetchFlatMapWidget: typeof fetchFlatMapWidget;
     loadPublicMapConfig: typeof loadPublicMapConfig;
   }
 }

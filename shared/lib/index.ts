@@ -1,7 +1,7 @@
 import {publish} from '../page-scope.ts';
 import {createApi} from './api-client.ts';
 import {installAppBack} from './back.ts';
-import {createMap, loadPublicMapConfig} from './flat-map.ts';
+import {createMap, fetchFlatMapWidget, loadPublicMapConfig} from './flat-map.ts';
 import {carIcon, pinIcon, smoothMove} from './flat-map-markers.ts';
 import {
   CATEGORY_BG,
@@ -36,7 +36,7 @@ publish({
 });
 publish({ostrelAssetUrl, watchClientVersion});
 publish({detachRidePush, enablePush, rideNotificationPermission, urlBase64ToUint8Array});
-publish({carIcon, createMap, loadPublicMapConfig, pinIcon, smoothMove});
+publish({carIcon, createMap, fetchFlatMapWidget, loadPublicMapConfig, pinIcon, smoothMove});
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});
 publish({createHaptics});
 publish({CATEGORY_BG, fmtKm, fmtLv, fmtMin, fmtTime, PLOVDIV, STATUS_BADGE, STATUS_BG});

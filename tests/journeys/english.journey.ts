@@ -190,6 +190,9 @@ test('switching there and back leaves every text of the page as it was', async (
   await signIn(page, '+359888000001');
   await page.goto('/');
   await expect(page.locator('#home-cars-chip')).toHaveAttribute('data-state', 'available', {timeout: 15_000});
+  await page.evaluate('document.querySelector("[data-language-toggle]").click()'); // the English texts come now
+  await expect(page.getByRole('heading', {name: 'Where to?'})).toBeVisible();
+  await page.evaluate('document.querySelector("[data-language-toggle]").click()');
   const [before, between, after] = await page.evaluate(() => {
     const content = () => document.documentElement.outerHTML;
     const toggle = document.querySelector<HTMLElement>('[data-language-toggle]');

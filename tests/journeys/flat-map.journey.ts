@@ -33,14 +33,16 @@ async function openFlatMap(page: Page, {map, status = 200, body = PICTURE, hangs
 }
 
 const addMap = (page: Page) =>
-  page.evaluate(() => {
+  page.evaluate(async () => {
+    const {createMap, fetchFlatMapWidget, carIcon, pinIcon} = globalThis as unknown as PageNames;
+    await fetchFlatMapWidget();
+    const {L} = globalThis as unknown as PageNames;
     document.getElementById('flat')?.remove();
     const host = document.createElement('dialog');
     host.id = 'flat';
     host.style.cssText = 'inset:0;width:100vw;height:100vh;max-width:none;max-height:none;padding:0;margin:0;border:0';
     document.body.append(host);
     host.showModal();
-    const {createMap, carIcon, pinIcon, L} = globalThis as unknown as PageNames;
     const map = createMap(host);
     L.marker([42.1354, 24.7453], {icon: carIcon(93.6, 'red;background:url(//x)', '<b>12', true)}).addTo(map);
     L.marker([42.139, 24.749], {icon: pinIcon('a')}).addTo(map);

@@ -1,3 +1,4 @@
+import {basename} from 'node:path';
 import type {Page} from '@playwright/test';
 import {PAGE_SCRIPTS} from '../../build/page-scripts.ts';
 import type {Control} from '../../local-service/control.ts';
@@ -6,7 +7,6 @@ import {home, press} from './sign-in-form.ts';
 
 /** What each script gives the others. */
 const PUBLISHED: Record<string, Record<string, string>> = {
-  '/vendor/leaflet.js': {L: 'object'},
   '/shared/native-ride-updates.js': {NativeRideUpdatesClient: 'object'},
   '/shared/lib.js': {
     ...all('function', 'createApi createWs show toast dismissToast setTheme $ $$ esc icon debounce'),
@@ -34,7 +34,6 @@ const PUBLISHED: Record<string, Record<string, string>> = {
   '/booking-fee.js': {OstrelBookingFee: 'object'},
   '/tariff-details.js': {TariffDetails: 'object'},
   '/journey-motion.js': {PassengerJourneyMotion: 'object', OstrelScreenTransition: 'function'},
-  '/passenger-english.js': {OstrelPassengerEnglish: 'object'},
   '/passenger-language.js': {OstrelPassengerLocale: 'object'},
   '/passenger-auth.js': {PassengerIdentity: 'object'},
   '/menu-glass.js': {OstrelPassengerMenuGlass: 'object'},
@@ -80,19 +79,36 @@ async function orderTaxi(page: Page) {
 test('every script gives the others what they look for', async ({page, consoleProblems}) => {
   await page.goto('/');
   const expected = Object.assign({}, ...PAGE_SCRIPTS.map(({path}) => PUBLISHED[path]));
-  const found = await page.evaluate(
-    names => Object.fromEntries(names.map(name => [name, typeof (globalThis as Record<string, unknown>)[name]])),
-    Object.keys(expected),
-  );
-  expect(found).toEqual(expected);
+  const found = () =>
+    page.evaluate(
+      names => Object.fromEntries(names.map(name => [name, typeof (globalThis as Record<string, unknown>)[name]])),
+      Object.keys(expected),
+    );
+  await expect.poll(found).toEqual(expected);
   expect(consoleProblems).toEqual([]);
 });
 
-for (const {path} of PAGE_SCRIPTS.filter(({path}) => !NEEDED.includes(path))) {
-  test(`without ${path} a passenger still signs in and orders a taxi`, async ({page, control, phone}) => {
+/*
+ * Each round leaves half of the scripts away, and no two scripts are away in the same rounds: so every script runs at least
+ * once without each of the others.
+ */
+const ROUNDS = 6;
+const OPTIONAL = PAGE_SCRIPTS.map(({path}) => path).filter(path => !NEEDED.includes(path));
+const halves = Array.from({length: 2 ** ROUNDS}, (_, rounds) =>
+  [...Array(ROUNDS).keys()].filter(round => (rounds >> round) & 1),
+).filter(({length}) => length === ROUNDS / 2);
+
+for (let round = 0; round < ROUNDS; round++) {
+  const missing = OPTIONAL.filter((_, script) => halves[script]?.includes(round));
+  test(`without ${missing.map(path => basename(path, '.js')).join(', ')} a passenger still signs in and orders a taxi`, async ({
+    page,
+    control,
+    phone,
+  }) => {
     test.slow();
+    expect(halves.length).toBeGreaterThanOrEqual(OPTIONAL.length); // else there are too few rounds
     control.speed({speed: 0}); // no driver answers
-    await page.route(`**${path}*`, route => route.abort());
+    for (const path of missing) await page.route(`**${path}*`, route => route.abort());
     await page.goto('/');
     await enter(page, control, phone);
     await orderTaxi(page);

@@ -90,7 +90,7 @@ export async function startMap(
     if (created.roadDetails) addRoadDetails(start, map, created.roadDetails);
   } catch (failure) {
     watch?.stop();
-    if (isCurrent()) fallBack(scene, failure);
+    if (isCurrent()) await fallBack(scene, failure);
   }
   return scene;
 }
@@ -268,7 +268,7 @@ function handOver(
 }
 
 /** The renderer cannot start: the flat map takes over with everything that is known. */
-function fallBack(scene: MapScene, failure: unknown): void {
+async function fallBack(scene: MapScene, failure: unknown): Promise<void> {
   const {options, camera, generation} = scene;
   console.warn('Mobility map:', failure);
   tearDown(scene);
@@ -278,11 +278,13 @@ function fallBack(scene: MapScene, failure: unknown): void {
   if (isOvertaken()) return;
   options.onStatus('error', 'Картата не се зареди. Опитай отново.');
   const {element} = scene;
-  if (isOvertaken() || !page.L || !page.createMap || !element) return;
+  if (isOvertaken() || !page.createMap || !element) return;
 
-  const [lat, lng] = camera.center ?? [];
-  const zoom = camera.view ? Math.round(camera.view.zoom + FLAT_ZOOM) : 15;
   try {
+    await page.fetchFlatMapWidget?.();
+    if (isOvertaken()) return;
+    const [lat, lng] = camera.center ?? [];
+    const zoom = camera.view ? Math.round(camera.view.zoom + FLAT_ZOOM) : 15;
     const flatMap = page.createMap(element, [lat || 42.1354, lng || 24.7453], zoom);
     scene.flatMap = flatMap;
     compactFlatMapCredits(flatMap);

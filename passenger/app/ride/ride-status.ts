@@ -1,5 +1,6 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
+import {rememberUnderWay} from '../../head/under-way.ts';
 import {request} from '../ask.ts';
 import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
 import {invalidateAddressSearch} from '../booking/search-state.ts';
@@ -10,6 +11,7 @@ import {stopPassengerLocate} from '../home/pickup.ts';
 import {element, isVisible, show, toast} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
+import {fetchRestOfPage, isRestMissing} from '../rest-of-page.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
@@ -19,6 +21,8 @@ import {syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showSearching} from './searching.ts';
 import {follow, listen} from './server-rides.ts';
+
+const TRY_AGAIN = 3000; // ms
 
 /**
  * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
@@ -61,6 +65,7 @@ export function renderRide(ride: RideRecord): void {
   shell.scheduledRides.delete(ride.id);
   if (!before) setPassengerChatUnread(false);
   shell.currentRide = ride;
+  rememberUnderWay(isDriverBound(ride));
   shell.strangeRide = null;
   if (isLive(ride)) follow(ride.id);
   listen();
@@ -75,11 +80,8 @@ export function renderRide(ride: RideRecord): void {
     case 'assigned':
     case 'waiting':
     case 'in_progress':
-      if (accepted) motion()?.expectFound?.();
-      renderActive(ride);
-      if (accepted) raiseRidePanel(sheetTop);
-      else motion()?.aura?.('off');
-      motion()?.phase?.(ride.status);
+      if (isRestMissing()) void showWithScripts(ride, {accepted, from: sheetTop});
+      else showRideScreen(ride, {accepted, from: sheetTop});
       break;
     case 'completed':
       motion()?.aura?.('off');
@@ -172,6 +174,24 @@ function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): v
   };
 }
 
+/** The panel may grow out of the sheet on which a driver was searched, whose top stood at `from`. */
+function showRideScreen(ride: RideRecord, {accepted, from}: {accepted: boolean; from: number | null}): void {
+  if (accepted) motion()?.expectFound?.();
+  renderActive(ride);
+  if (accepted) raiseRidePanel(from);
+  else motion()?.aura?.('off');
+  motion()?.phase?.(ride.status);
+}
+
+/** The ride came before its screen's scripts: until they are there, or could not come, the present screen stays. */
+async function showWithScripts(ride: RideRecord, change: Parameters<typeof showRideScreen>[1]): Promise<void> {
+  const session = passengerSession();
+  await fetchRestOfPage();
+  if (!session() || shell.currentRide !== ride) return;
+  showRideScreen(ride, change);
+  if (!page.renderActiveRideView) setTimeout(() => void showWithScripts(ride, change), TRY_AGAIN);
+}
+
 function renderActive(ride: RideRecord): void {
   // a live ride that comes during a completion hold ends it, before anything of the new ride is drawn
   if (!isVisible('s-active') || shell.activeRideHold) show('s-active');
@@ -241,5 +261,6 @@ function forgetCurrentRide(id: Id | undefined): void {
   if (id === undefined) return;
   unfollow(id);
   shell.currentRide = null;
+  rememberUnderWay(false);
   page.OstrelRideUpdates?.syncNative();
 }

@@ -1,0 +1,35 @@
+// @vitest-environment happy-dom
+import {expect, test, vi} from 'vitest';
+import {fetchRestOfPage, isRestMissing, whenPublished} from './rest-of-page.ts';
+
+type Part = HTMLScriptElement | HTMLLinkElement;
+
+test('what comes soon keeps its place and order, and what is lost is fetched again by whoever needs it next', async () => {
+  document.head.innerHTML =
+    '<link rel="soon-stylesheet" href="/ride.css"><link rel="soon-script" href="/one.js"><link rel="soon-script" href="/two.js">';
+  const asked: Part[] = [];
+  vi.spyOn(HTMLLinkElement.prototype, 'after').mockImplementation(part => void asked.push(part as Part));
+  const settle = (part: Part | undefined, outcome: 'onload' | 'onerror') => part?.[outcome]?.(new Event('settled'));
+  const address = (part: Part) => new URL('src' in part ? part.src : part.href, 'https://taxi.example').pathname;
+  const met = vi.fn();
+  whenPublished('toast', met);
+
+  const first = fetchRestOfPage();
+  expect(fetchRestOfPage()).toBe(first);
+  expect(asked.map(address)).toEqual(['/ride.css', '/one.js', '/two.js']);
+  expect(asked.map(part => 'async' in part && part.async)).toEqual([false, false, false]);
+  const [sheet, one, two] = asked.splice(0);
+  settle(sheet, 'onload');
+  settle(one, 'onerror');
+  settle(two, 'onload');
+  await first;
+  expect([isRestMissing(), met.mock.calls]).toEqual([true, []]);
+
+  const again = fetchRestOfPage();
+  expect(asked.map(address)).toEqual(['/one.js']);
+  Object.assign(globalThis, {toast: () => {}});
+  settle(asked[0], 'onload');
+  await again;
+  await fetchRestOfPage();
+  expect([isRestMissing(), met.mock.calls.length]).toEqual([false, 1]);
+});

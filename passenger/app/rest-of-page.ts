@@ -1,0 +1,60 @@
+import {inTime} from '../../shared/in-time.ts';
+import {whenIdle} from '../../shared/late-script.ts';
+import {$$} from '../../shared/lib/page.ts';
+import {page} from '../../shared/page-scope.ts';
+
+/* The scripts and sheets that the first screen does without. The page marks their places with links. */
+
+const missing = () => $$<HTMLLinkElement>('link[rel^="soon-"]');
+export const isRestMissing = (): boolean => missing().length > 0;
+
+let coming: Promise<void> | null = null;
+
+/** Settles when they are there, or could not come; those that are missing are fetched again by the next call. */
+export function fetchRestOfPage(): Promise<void> {
+  coming ??= Promise.all(missing().map(bring)).then(() => {
+    coming = null;
+    for (const meet of expected) if (meet()) expected.delete(meet);
+  });
+  return coming;
+}
+
+/** Leaves network and processor to the first screen until it stands. */
+export function fetchRestAfterStart(): void {
+  const fetchRest = () => whenIdle(() => void fetchRestOfPage());
+  if (document.readyState === 'complete') fetchRest();
+  else addEventListener('load', fetchRest, {once: true});
+}
+
+async function bring(mark: HTMLLinkElement): Promise<void> {
+  const part =
+    mark.rel === 'soon-script'
+      ? Object.assign(document.createElement('script'), {src: mark.href, async: false}) // they run in their order
+      : Object.assign(document.createElement('link'), {rel: 'stylesheet', href: mark.href});
+  const loaded = new Promise((resolve, reject) => {
+    part.onload = resolve;
+    part.onerror = reject;
+  });
+  mark.after(part);
+  try {
+    await inTime(loaded);
+    mark.remove();
+  } catch {
+    part.remove();
+  }
+}
+
+const expected = new Set<() => boolean>();
+
+/** Does the work as soon as a script has published the name. */
+export function whenPublished<Name extends keyof PageNames>(
+  name: Name,
+  work: (part: NonNullable<PageNames[Name]>) => void,
+): void {
+  const meet = () => {
+    const part = page[name];
+    if (part) work(part);
+    return Boolean(part);
+  };
+  if (!meet()) expected.add(meet);
+}

@@ -1,0 +1,3 @@
+import {writeEnglishTable} from './english-table.ts';
+
+writeEnglishTable(document, () => localStorage.getItem('kx-passenger-language'));

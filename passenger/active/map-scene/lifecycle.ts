@@ -95,9 +95,10 @@ export class Lifecycle {
 
   // ── Seen or not ────────────────────────────────────────────────────────────────────────────────────────────────
 
+  /** Frames ask for it, so it reads no layout. */
   isVisible(): boolean {
     const {covered, element} = this.#scene;
-    return !covered && !document.hidden && element !== null && !element.hidden && element.getClientRects().length > 0;
+    return !covered && !document.hidden && element !== null && !element.hidden && element.checkVisibility();
   }
 
   setCovered(value: boolean): void {

@@ -8,7 +8,7 @@ import {FakeMap} from './renderer.fixture.ts';
 export async function sceneOnFakeMap(options: MapSceneOptions = {}, parts: CityParts = {}) {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const container = document.createElement('div');
-  container.getClientRects = () => [{}] as unknown as DOMRectList;
+  container.checkVisibility = () => true; // the stand-in of a browser works out every style for it
   document.body.append(container);
   const scene = new MapScene(
     container,

@@ -109,7 +109,7 @@ export async function rideScene({options = {}, parts = {}, rideParts = {}, snaps
   screen.id = 's-active';
   screen.className = 'visible';
   const container = document.createElement('div');
-  container.getClientRects = () => [{}] as unknown as DOMRectList;
+  container.checkVisibility = () => true; // the stand-in of a browser works out every style for it
   Object.defineProperties(container, {clientWidth: {value: 390}, clientHeight: {value: 844}});
   screen.append(container);
   document.body.replaceChildren(screen);

@@ -801,6 +801,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   от: 'of',
   'Сигналите не са заредени.': 'Your reports didn’t load.',
   'Данните не са заредени.': 'Your details didn’t load.',
+  'Запазваме адреса…': 'Saving the address…',
   'Опиши какво се случи. Отговорът ще остане в този разговор.':
     'Tell us what happened. The reply will stay in this conversation.',
   Съобщение: 'Message',

@@ -185,9 +185,9 @@ export function bindAccount(): void {
   document.addEventListener('screenchange', () => {
     if (!AROUND.includes(visibleScreen())) typed.clear();
     if (!isVisible('s-profile')) return;
-    const place = document.querySelector<HTMLElement>(`[data-place="${returnTo}"] > [data-edit]`);
+    const place = `[data-place="${returnTo}"] > [data-edit]`;
     returnTo = null;
-    afterHop(() => place?.focus());
+    afterHop(() => document.querySelector<HTMLElement>(place)?.focus());
   });
   window.addEventListener('storage', ({key}) => {
     if (key !== 'kx_passenger_user' || !passengerSessionCurrent()) return;

@@ -74,7 +74,7 @@ export function setPoint(which: AddressField, point: BookingPoint): void {
     return;
   }
   if (purpose.for === 'saved place') {
-    void saveFavorite(point);
+    void savePlace(which, point);
     return;
   }
 
@@ -90,6 +90,15 @@ export function setPoint(which: AddressField, point: BookingPoint): void {
     element<HTMLInputElement>('inp-dropoff').value = point.address;
   }
   advance();
+}
+
+/** The results make room for the wait, so that nobody saves a second one, and are back when the first was not taken. */
+async function savePlace(which: AddressField, point: BookingPoint): Promise<void> {
+  const {purpose} = booking;
+  renderDestMessage('Запазваме адреса…', true);
+  const saved = await saveFavorite(point);
+  const query = element<HTMLInputElement>(`inp-${which}`).value;
+  if (!saved && booking.purpose === purpose && isVisible('s-dest')) go.search(which, {purpose, query});
 }
 
 /** The next step of the booking: search, pin or options. */

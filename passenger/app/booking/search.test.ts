@@ -348,6 +348,18 @@ test('a street for a home address or for a running ride leaves the booking alone
   expect(booking.dropoff).toBeNull();
 });
 
+test('a home address on its way to the server cannot be sent twice, and the results are back when it was refused', async () => {
+  openDest('dropoff', {purpose: {for: 'saved place', type: 'home'}});
+  await search('Железарска 12', [HOUSE]);
+  rows()[0]?.click();
+  expect([rows().length, list.textContent]).toEqual([0, 'Запазваме адреса…']);
+  await settled();
+  await page.request('/api/me').refuse();
+  await vi.advanceTimersByTimeAsync(220);
+  await page.request('/api/geo/search').answer([HOUSE]);
+  expect([rows().length, to.value, booking.purpose.for]).toEqual([1, 'Железарска 12', 'saved place']);
+});
+
 // Fields and keys
 
 test('moving between settled fields searches nothing; an unfinished text is looked for again', async () => {

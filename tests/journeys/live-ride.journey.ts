@@ -70,7 +70,7 @@ test('a ride is followed from the order to its end by live events alone', async 
 
   const details = page.getByRole('dialog', {name: /Пътуване №/});
   await page.getByRole('button', {name: 'Детайли и настройки на пътуването'}).click();
-  await expect(details).toBeVisible();
+  await expect(details.getByText('4186')).toBeVisible();
   control.send({ride_id: id, event: {type: 'ride_update', ride: waits}}); // once more
   control.ride({id, status: 'in_progress', hold: true, progress: 0.1});
   await expect(page.locator('#act-eta-label')).toHaveText('Дестинация');

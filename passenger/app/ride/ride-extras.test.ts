@@ -11,20 +11,29 @@ afterEach(() => {
 });
 
 test('a script that did not come is fetched again at the next tap, and only until it is there', async () => {
-  const {toasts} = openRide('s-rate');
+  vi.useFakeTimers();
+  const {toasts, show} = openRide('s-rate');
   const shown = vi.fn();
   const fetched: HTMLScriptElement[] = [];
   vi.spyOn(document.head, 'append').mockImplementation(script => void fetched.push(script as HTMLScriptElement));
 
   void openReceipt('r1');
+  await vi.advanceTimersByTimeAsync(800);
+  expect(toasts).toEqual(['Връзката е бавна. Отваряме…']);
   fetched[0]?.onerror?.('');
   await settled();
-  expect(toasts).toEqual(['Връзката е прекъсната. Опитайте отново.']);
+  expect(toasts.slice(1)).toEqual(['Връзката е прекъсната. Опитайте отново.']);
 
   void openReceipt('r1');
-  void openReceipt('r1');
+  show('s-home'); // where nothing may come up any more
   Object.assign(page, {createRideExtras: () => ({openReceipt: shown})});
   fetched[1]?.onload?.(new Event('load'));
   await settled();
-  expect([fetched.length, shown.mock.calls]).toEqual([2, [['r1'], ['r1']]]);
+  expect(shown).not.toHaveBeenCalled();
+
+  void openReceipt('r1');
+  void openReceipt('r1');
+  await settled();
+  expect([fetched.length, shown.mock.calls]).toEqual([2, [['r1']]]);
+  vi.useRealTimers();
 });

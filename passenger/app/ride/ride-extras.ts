@@ -18,6 +18,7 @@ import {announce, keepMessages, messagesFrom, setPassengerChatUnread} from './ch
 
 const PATH = '/ride-extras.js';
 const OPENING = 12_000; // ms that a tap waits for the script
+const UNNOTICED = 800; // ms after which the passenger hears that the tap counted
 /** Whoever sees one of these may want them next. */
 const SCREENS: (ScreenId | null)[] = ['s-active', 's-rate', 's-history'];
 
@@ -57,13 +58,24 @@ export function bindRideExtras(): void {
   whenReconnected(soon);
 }
 
+let taps = 0;
+const openDialog = () => document.querySelector('dialog[open]');
+
+/** Nothing comes up over what the passenger has turned to while the script was on its way. */
 async function open(show: (extras: RideExtras) => void): Promise<void> {
   const session = passengerSession();
+  const mine = ++taps;
+  const [screen, dialog] = [visibleScreen(), openDialog()];
+  const wanted = () =>
+    session() && mine === taps && visibleScreen() === screen && [null, dialog].includes(openDialog());
+  const slow = setTimeout(() => wanted() && toast('Връзката е бавна. Отваряме…'), UNNOTICED);
   try {
     const extras = await inTime(load(), OPENING);
-    if (session()) show(extras);
+    if (wanted()) show(extras);
   } catch (failure) {
-    if (session()) toast(messageOf(failure), 'error');
+    if (wanted()) toast(messageOf(failure), 'error');
+  } finally {
+    clearTimeout(slow);
   }
 }
 

@@ -1,7 +1,9 @@
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {show, toast} from './library.ts';
+import type {Support} from '../support/support.ts';
+import {show, toast, visibleScreen} from './library.ts';
+import {fetchRestOfPage} from './rest-of-page.ts';
 import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {openChat, openReceipt, shareRide} from './ride/ride-extras.ts';
 import {shell} from './state.ts';
@@ -28,7 +30,7 @@ export function bindControls(): void {
     'booking-tariffs': openPassengerTariffs,
     'btn-history-back': backToDrawer,
     'btn-profile-back': backToDrawer,
-    'profile-delete-request': () => shell.support?.requestDeletion(),
+    'profile-delete-request': () => withSupport(support => support.requestDeletion()),
   };
   for (const [id, press] of Object.entries(controls)) document.getElementById(id)?.addEventListener('click', press);
 }
@@ -45,10 +47,16 @@ export function bindRecentRows(): void {
 }
 
 export function openSupport(ride?: RideRecord | null): void {
-  const {support} = shell;
-  if (!support) toast('Поддръжката не е заредена. Обнови приложението.', 'error');
-  else if (ride) support.compose(ride);
-  else support.openList();
+  void withSupport(support => (ride ? support.compose(ride) : support.openList()));
+}
+
+/** Its script comes after the first screen, and a bad line can have lost it. */
+async function withSupport(use: (support: Support) => void): Promise<void> {
+  const from = visibleScreen();
+  if (!shell.support) await fetchRestOfPage();
+  if (visibleScreen() !== from) return;
+  if (shell.support) use(shell.support);
+  else toast('Поддръжката не е заредена. Обнови приложението.', 'error');
 }
 
 export function openPassengerTariffs({currentTarget}: Event): void {

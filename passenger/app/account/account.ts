@@ -171,7 +171,6 @@ export function paintMenuName(user: UserRecord | null = shell.api.user): void {
 /** The controls of the account pages and of the drawer's entries. */
 export function bindAccount(): void {
   bindAccountPages();
-  element('profile-delete-request').hidden = !shell.support;
   const controls = {
     'mi-profile': openProfile,
     'btn-save-profile': saveProfile,

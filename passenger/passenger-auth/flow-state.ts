@@ -1,4 +1,5 @@
 import type {DeliveryStatus, FlowPurpose, PassengerAuthConfig, ServerStep} from '../../shared/records.ts';
+import type {Input} from './input.ts';
 
 export type FlowStep = 'phone' | 'authenticated' | ServerStep;
 
@@ -27,6 +28,8 @@ export interface FlowMemory {
   busy: boolean;
   /** The message to show; empty for none. */
   error: string;
+  /** What the message is about, when it is something that the passenger has typed or ticked. */
+  wrong: Input | null;
   configLoading: boolean;
   /** Null before the first answer and after a failed one. */
   config: PassengerAuthConfig | null;
@@ -61,6 +64,7 @@ export const firstStep = () =>
     emailHint: '',
     purpose: 'registration',
     error: '',
+    wrong: null,
     deliveryStatus: null,
     devCode: null,
     resendAt: 0,
@@ -84,3 +88,14 @@ export function registrationOpen({step, config, googleProfile}: Pick<FlowMemory,
   if (step !== 'google_registration') return open;
   return config?.google?.registration_available === true && (googleProfile?.email_proof === 'google' || open);
 }
+
+/** The one thing that a step asks for: the server's refusal of it stands at its field. */
+export const ASKED: Partial<Record<FlowStep, Input>> = {
+  phone: 'phone',
+  email_login: 'email',
+  password: 'password',
+  local_login: 'password',
+  reset_password: 'password',
+  phone_verification: 'code',
+  email_verification: 'code',
+};

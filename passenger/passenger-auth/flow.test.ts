@@ -329,6 +329,14 @@ test('the time of an e-mail code runs out without throwing the passenger back', 
   expect(await flow.resend()).toBe(true);
 });
 
+test('an e-mail sign-in that the server has given up asks for a new code, not for a phone number', async () => {
+  const {flow, replies} = await emailCode();
+  replies['/email/sign-in/verify'] = refusal(410, 'Край', 'AUTH_FLOW_EXPIRED');
+  await flow.verify('123456');
+  expect(shown(flow)).toEqual(['email_verification', 'Кодът изтече. Поискай нов код.']);
+  expect(await flow.resend()).toBe(true);
+});
+
 // ---------- other ways in ----------
 
 test('an account with Google only takes no password', async () => {

@@ -8,6 +8,7 @@ import type {
 } from '../../shared/records.ts';
 import {createAttempts, PAGE_TIMERS, type Timers} from './attempts.ts';
 import {
+  ASKED,
   configCopy,
   type FlowMemory,
   type FlowStep,
@@ -20,12 +21,14 @@ import {
   emailAddress,
   fullName,
   guestName,
+  type Input,
   knownPassword,
   loginName,
   newPassword,
   normalizePhone,
   sixDigits,
   text,
+  WrongInput,
 } from './input.ts';
 
 export type GoogleMode = 'web' | 'native';
@@ -86,6 +89,7 @@ const SAY = {
   settling: 'Изчакваме предишната заявка. Опитай след малко.',
   unconfirmed: 'Входът не е потвърден. Опитай отново.',
   stuck: 'Не успяхме да продължим. Опитай отново.',
+  codeExpired: 'Кодът изтече. Поискай нов код.',
   startOver: 'Времето за регистрация изтече. Въведи номера отново.',
   confirmEmail: 'Потвърди имейла отново.',
   registrationClosed: 'Регистрацията временно не е достъпна. Опитай по-късно.',
@@ -191,17 +195,17 @@ export function create({
   }
 
   /** Says why nothing was sent. */
-  function refuse(message: string): false {
-    change({error: message});
+  function refuse(message: string, wrong: Input | null = null): false {
+    change({error: message, wrong});
     return false;
   }
 
   /** The checked input, or null after its message was shown. */
-  function checked<Input>(read: () => Input): Input | null {
+  function checked<Value>(read: () => Value): Value | null {
     try {
       return read();
     } catch (failure) {
-      refuse(messageOf(failure));
+      refuse(messageOf(failure), wrongInput(failure));
       return null;
     }
   }
@@ -252,11 +256,19 @@ export function create({
   }
 
   function fail(failure: unknown) {
-    const code = (failure as {code?: unknown} | null)?.code;
+    const {code, status} = (failure ?? {}) as {code?: unknown; status?: unknown};
     const known = typeof code === 'string' && Object.hasOwn(REFUSALS, code) ? REFUSALS[code] : undefined;
+    let wrong = wrongInput(failure) ?? (status === 422 && !known ? (ASKED[state.step] ?? null) : null);
+    let error = known?.say ?? (messageOf(failure) || SAY.stuck);
 
-    if (code === 'AUTH_LEGAL_CHANGED' && state.step.endsWith('registration')) {
+    if (known === LAPSED && state.step === 'email_verification' && state.purpose === 'email_signin') {
+      // a new code to the same address is all that it takes
+      flowToken = null;
+      Object.assign(state, {flowExpiresAt: 0, codeExpiresAt: 0, resendAt: 0});
+      [error, wrong] = [SAY.codeExpired, 'code'];
+    } else if (code === 'AUTH_LEGAL_CHANGED' && state.step.endsWith('registration')) {
       // what was typed stays; only the new texts have to be read
+      wrong = 'consents';
       clearConsents();
       void loadConfig();
     } else if (known?.from) {
@@ -265,7 +277,7 @@ export function create({
       state.step = known.from;
     }
     haptic('reject');
-    change({error: known?.say ?? (messageOf(failure) || SAY.stuck)});
+    change({error, wrong});
   }
 
   // ---------- the server's answers ----------
@@ -281,6 +293,7 @@ export function create({
         googleProfile: null,
         deliveryStatus: null,
         error: 'Вече имаш профил с този имейл. Влез по обичайния начин, после свържи Google от профила си.',
+        wrong: null,
       });
       return;
     }
@@ -409,7 +422,7 @@ export function create({
       checkFlow();
     } catch (failure) {
       reset();
-      change({error: messageOf(failure)});
+      change({error: messageOf(failure), wrong: null});
       return;
     }
 
@@ -512,7 +525,7 @@ export function create({
       const names = fullName(fields);
       const email = !withGoogle && emailAddress(withEmail ? verifiedEmail : fields['email']);
       if (fields['accepted_terms'] !== true || fields['acknowledged_privacy'] !== true) {
-        throw new Error('Прегледай и потвърди условията и поверителността.');
+        throw new WrongInput('consents', 'Прегледай и потвърди условията и поверителността.');
       }
       const password = !withGoogle && newPassword(fields['password']);
       if (!registrationOpen(state) || !legal.terms_version || !legal.privacy_version) {
@@ -544,7 +557,7 @@ export function create({
     if (!code || !isVerification(state.step)) return false;
     if (state.step === 'phone_verification') return proceed('/phone/verify', {code});
     if (state.purpose !== 'email_signin') return proceed('/email/verify', {code});
-    if (now() >= state.flowExpiresAt) return refuse('Кодът изтече. Поискай нов код.');
+    if (now() >= state.flowExpiresAt) return refuse(SAY.codeExpired, 'code');
     return proceed('/email/sign-in/verify', {code, email: signInEmail});
   }
 
@@ -782,3 +795,5 @@ export function create({
 }
 
 const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : '');
+
+const wrongInput = (failure: unknown) => (failure instanceof WrongInput ? failure.input : null);

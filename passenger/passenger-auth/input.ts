@@ -3,6 +3,18 @@
  * with the text for the passenger. Values come from fields and from native shells, so anything may arrive.
  */
 
+/** What a passenger can get wrong. A field says in `data-input` which of them it takes. */
+export type Input = 'phone' | 'first_name' | 'last_name' | 'email' | 'login_name' | 'password' | 'code' | 'consents';
+
+export class WrongInput extends Error {
+  readonly input: Input;
+
+  constructor(input: Input, message: string) {
+    super(message);
+    this.input = input;
+  }
+}
+
 export const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 /** The one form of a phone number: "0888 000 001" and "00359 888-000-001" are both +359888000001. */
@@ -11,7 +23,7 @@ export function normalizePhone(value: unknown): string {
     .replace(/[ ()-]/g, '')
     .replace(/^00/, '+')
     .replace(/^0/, '+359');
-  if (!/^\+[1-9]\d{8,14}$/.test(number)) throw new Error('Въведи валиден телефонен номер.');
+  if (!/^\+[1-9]\d{8,14}$/.test(number)) throw new WrongInput('phone', 'Въведи валиден телефонен номер.');
   return number;
 }
 
@@ -29,7 +41,9 @@ interface Names {
 
 export function fullName({first_name, last_name}: Names, limit = 100) {
   const names = {first_name: text(first_name), last_name: text(last_name)};
-  if (!isName(names.first_name, limit) || !isName(names.last_name, limit)) throw new Error('Въведи име и фамилия.');
+  for (const input of ['first_name', 'last_name'] as const) {
+    if (!isName(names[input], limit)) throw new WrongInput(input, 'Въведи име и фамилия.');
+  }
   return names;
 }
 
@@ -37,39 +51,40 @@ export function fullName({first_name, last_name}: Names, limit = 100) {
 export function guestName({first_name, last_name}: Names): {first_name: string; last_name?: string} {
   const first = text(first_name);
   const last = text(last_name);
-  if (!isName(first, 100) || last.length > 100 || FOREIGN.test(last)) throw new Error('Въведи името си.');
+  if (!isName(first, 100) || last.length > 100 || FOREIGN.test(last))
+    throw new WrongInput('first_name', 'Въведи името си.');
   return {first_name: first, ...(last && {last_name: last})};
 }
 
 export function emailAddress(value: unknown): string {
   const address = text(value).toLowerCase();
   if (address.length > 254 || !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) {
-    throw new Error('Въведи валиден имейл адрес.');
+    throw new WrongInput('email', 'Въведи валиден имейл адрес.');
   }
   return address;
 }
 
 export function loginName(value: unknown, refusal: string): string {
   const name = text(value).toLowerCase();
-  if (!/^[a-z][a-z0-9._-]{3,31}$/.test(name)) throw new Error(refusal);
+  if (!/^[a-z][a-z0-9._-]{3,31}$/.test(name)) throw new WrongInput('login_name', refusal);
   return name;
 }
 
 /** Passwords are taken as typed, spaces included. */
 export function newPassword(value: unknown): string {
   if (typeof value !== 'string' || value.length < 10 || value.length > 128) {
-    throw new Error('Паролата трябва да е между 10 и 128 знака.');
+    throw new WrongInput('password', 'Паролата трябва да е между 10 и 128 знака.');
   }
   return value;
 }
 
 export function knownPassword(value: unknown, refusal = 'Въведи паролата си.'): string {
-  if (typeof value !== 'string' || value === '' || value.length > 128) throw new Error(refusal);
+  if (typeof value !== 'string' || value === '' || value.length > 128) throw new WrongInput('password', refusal);
   return value;
 }
 
 export function sixDigits(value: unknown): string {
   const code = text(value).replace(/\s/g, '');
-  if (!/^[0-9]{6}$/.test(code)) throw new Error('Въведи шестцифрения код.');
+  if (!/^[0-9]{6}$/.test(code)) throw new WrongInput('code', 'Въведи шестцифрения код.');
   return code;
 }

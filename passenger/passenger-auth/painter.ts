@@ -1,5 +1,6 @@
 import {safeLegal} from './contact-legal.ts';
 import type {Elements} from './elements.ts';
+import {createFeedback} from './feedback.ts';
 import {type FlowStep, type IdentityFlowState, isVerification, registrationOpen} from './flow-state.ts';
 import {googleSupported, inIosShell, type Surroundings} from './native-shell.ts';
 
@@ -56,6 +57,7 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
   const panels = elements.all('[data-identity-step]');
   const controls = elements.all<HTMLInputElement>('[data-identity-control]');
   const submits = elements.all<HTMLButtonElement>('[data-identity-submit]');
+  const paintFeedback = createFeedback(elements);
   const legalLinks = elements.all<HTMLAnchorElement>('[data-identity-legal]');
   let last: IdentityFlowState | null = null;
   let settledStep: FlowStep = 'phone';
@@ -63,6 +65,8 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
   let entryPlaced = false;
   /** A control that is disabled while a request runs loses the focus; it gets it back. */
   let lostFocus: HTMLElement | null = null;
+  /** What has to be typed or ticked anew, until it has the focus. */
+  let wrongField: HTMLInputElement | null = null;
 
   function paint(state: IdentityFlowState, reason?: 'clock') {
     const before = last;
@@ -90,19 +94,20 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
       submit.disabled = state.busy || reading.offline;
       submit.ariaBusy = String(state.busy);
     }
-    paintFirstStep(state, reading);
+    paintFirstStep(state, reading, entered);
     paintPassword(state, reading);
     paintRegistration(state, reading, entered);
     if (state.step === 'guest' && entered && state.phone) fill('identity-guest-phone', state.phone);
     enable('identity-guest-submit', !state.busy && !reading.offline && reading.guests);
     paintVerification(state);
     paintCode(state);
-    paintMessages(state, before);
+    paintMessages(state);
     paintLegal(state);
     moveFocus(state, reading);
   }
 
-  function paintFirstStep({step, busy, config, configLoading}: IdentityFlowState, reading: Reading) {
+  function paintFirstStep(state: IdentityFlowState, reading: Reading, entered: boolean) {
+    const {step, busy, error, config, configLoading} = state;
     const {offline, google, googleReady, emailReady, guests} = reading;
     const able = !busy && !offline;
 
@@ -135,11 +140,14 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
     const noCodes = step === 'email_login' && config !== null && !emailReady;
     say('identity-email-code-help', noCodes ? 'Имейл кодовете временно са недостъпни.' : 'Ще получиш шестцифрен код.');
 
-    if (entryPlaced || configLoading) return;
-    entryPlaced = true;
     const field = get<HTMLInputElement>('login-phone');
     const entry = get<HTMLDetailsElement>('identity-phone-entry');
-    if (entry && field && !field.value && document.activeElement !== field) entry.open = !googleReady && !emailReady;
+    if (!entry || !field) return;
+    if (entered && error && field.value) entry.open = true; // a number that has to be sent again
+    if (entryPlaced || configLoading) return;
+    entryPlaced = true;
+    const seen = !('authArriving' in root.dataset); // what a passenger looks at doesn't fold up
+    if (!seen && !field.value && document.activeElement !== field) entry.open = !googleReady && !emailReady;
   }
 
   function describe(id: string, byNote: boolean) {
@@ -241,14 +249,10 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
     say('identity-resend', resendAfter > 0 ? `Изпрати отново след ${resendAfter} сек` : 'Изпрати отново');
   }
 
-  function paintMessages({step, online, error}: IdentityFlowState, before: IdentityFlowState | null) {
-    show('identity-network', !online);
-    show('identity-back', step !== 'phone');
-    say('identity-feedback', error, {hides: true});
-    const feedback = get('identity-feedback');
-    if (!feedback) return;
-    feedback.role = error ? 'alert' : 'status';
-    if (error && error !== before?.error) feedback.scrollIntoView?.({block: 'nearest', behavior: 'instant'});
+  function paintMessages(state: IdentityFlowState) {
+    show('identity-network', !state.online);
+    show('identity-back', state.step !== 'phone');
+    wrongField = paintFeedback(state) ?? wrongField;
   }
 
   function paintLegal({config}: IdentityFlowState) {
@@ -276,11 +280,17 @@ export function createPainter({root, elements, global, onLegalChange, onStep}: P
     if (state.step !== settledStep) {
       settledStep = state.step;
       awaitingFocus = state.step;
+      if (wrongField?.closest('[hidden]')) wrongField = null;
     }
     if (state.busy) return;
     const lost = lostFocus;
     lostFocus = null;
-    if (awaitingFocus === state.step) {
+    if (wrongField) {
+      if (wrongField.disabled) return; // consents can be given again once the new texts are known
+      awaitingFocus = null;
+      wrongField.focus({preventScroll: true});
+      wrongField = null;
+    } else if (awaitingFocus === state.step) {
       awaitingFocus = null;
       const target = focusTarget(state, reading);
       if (target && !document.hidden) get(target)?.focus({preventScroll: true});

@@ -32,7 +32,11 @@ async function open(
   const root = document.getElementById('s-login') as HTMLElement;
   root.classList.add('visible');
   const replies: Record<string, unknown> = {'/api/auth/pilot-login': {available: false}, '/config': CONFIG, ...answers};
-  const ask = async (path: string) => replies[path.replace('/api/auth/passenger', '')];
+  const ask = async (path: string) => {
+    const reply = replies[path.replace('/api/auth/passenger', '')];
+    if (reply instanceof Error) throw reply;
+    return reply;
+  };
   const api = {accessToken: null, sessionIdentity: null, user: null, get: ask, post: ask, ...session};
   const flow = mount({root, api: api as unknown as ApiClient, onAuthenticated, onGoogleLinked});
   if (!flow) throw new Error('The form did not mount.');
@@ -71,6 +75,58 @@ test('a missing family name is said at its field, until it is there or the step 
   flow.openLocal('local_register');
   expect(get('identity-local-last-error').hidden).toBe(true);
   expect(get('identity-local-last').hasAttribute('aria-invalid')).toBe(false);
+});
+
+test('what was typed wrong is said at its field, until it is typed anew', async () => {
+  await open();
+  const number = get('login-phone');
+  number.value = '123';
+  submit('identity-phone-form');
+  const message = get('identity-feedback');
+  expect(message.previousElementSibling).toBe(number.closest('.field'));
+  expect([number.getAttribute('aria-invalid'), number.getAttribute('aria-describedby')]).toEqual(['true', message.id]);
+  expect(document.activeElement).toBe(number);
+
+  number.dispatchEvent(new Event('input'));
+  expect([number.hasAttribute('aria-invalid'), message.hasAttribute('data-past')]).toEqual([false, true]);
+});
+
+test('new terms are to be agreed to, with everything that was typed still there', async () => {
+  const refusal = Object.assign(new Error(), {code: 'AUTH_LEGAL_CHANGED', status: 409});
+  const flow = await open({'/start': step('registration'), '/register': refusal});
+  await flow.submitPhone('0888000001');
+  const typed = {
+    'first-name': 'Ива',
+    'last-name': 'Стоева',
+    email: 'iva@example.com',
+    'registration-password': 'lyulyak-26',
+  };
+  for (const [field, text] of Object.entries(typed)) get(`identity-${field}`).value = text;
+  const consents = [get('identity-terms'), get('identity-privacy')];
+  for (const box of consents) box.checked = true;
+  submit('identity-registration-form');
+  await vi.advanceTimersByTimeAsync(0);
+
+  expect(consents.map(({checked}) => checked)).toEqual([false, false]);
+  expect(document.activeElement).toBe(consents[0]);
+  expect(get('identity-feedback').previousElementSibling?.contains(consents[0] ?? null)).toBe(true);
+  expect(get('identity-first-name').value).toBe('Ива');
+});
+
+test('the phone’s form folds up where there are other ways in, but never under the passenger’s eyes', async () => {
+  await open();
+  const folded = () => !get<HTMLDetailsElement>('identity-phone-entry').open;
+  expect(folded()).toBe(true);
+
+  let answer = (_: object) => {};
+  const late = new Promise<object>(resolve => {
+    answer = resolve;
+  });
+  await open({'/config': late});
+  await vi.advanceTimersByTimeAsync(1000);
+  answer(CONFIG);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([folded(), get('identity-google').disabled]).toEqual([false, false]);
 });
 
 test('a session that the device cannot keep leads back to the first step, which says why', async () => {

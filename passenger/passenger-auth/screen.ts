@@ -80,7 +80,7 @@ export function mount({
       if (state.step === 'authenticated' && !state.error) return;
       const paint = () => painter.paint(state, reason);
       const {last} = painter;
-      const resized = last && (last.step !== state.step || last.configLoading !== state.configLoading);
+      const resized = (['step', 'configLoading', 'error'] as const).some(part => last && last[part] !== state[part]);
       if (resized && !('authArriving' in root.dataset)) travelSheet(root, paint);
       else paint();
       if (!state.configLoading) arrive();

@@ -12,9 +12,15 @@ export const feedback = (page: Page) => page.locator('#identity-feedback');
 
 export const home = (page: Page) => expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
 
-export async function enterPhone(page: Page, phone: string): Promise<void> {
-  await page.getByText('Продължи с телефон').click();
+/** The phone's form is folded up, unless the ways in became known too late for that. */
+export async function typePhone(page: Page, phone: string): Promise<void> {
+  await page.locator('#s-login:not([data-auth-arriving])').waitFor();
+  if (!(await page.locator('#login-phone').isVisible())) await page.getByText('Продължи с телефон').click();
   await field(page, 'Телефонен номер').fill(phone);
+}
+
+export async function enterPhone(page: Page, phone: string): Promise<void> {
+  await typePhone(page, phone);
   await press(page, 'Продължи');
 }
 

@@ -1,14 +1,11 @@
 import type {Page} from '@playwright/test';
 import {MAP_MODULES} from '../../build/page-scripts.ts';
 import {expect, test} from './service.ts';
-import {feedback, field, home, press} from './sign-in-form.ts';
+import {feedback, field, home, press, typePhone} from './sign-in-form.ts';
 
 const send = (page: Page) => page.getByRole('button', {name: 'Продължи', exact: true});
 
-async function typePhone(page: Page, phone = '0888 000 001') {
-  await page.getByText('Продължи с телефон').click();
-  await field(page, 'Телефонен номер').fill(phone);
-}
+const typeKnownPhone = (page: Page) => typePhone(page, '0888 000 001');
 
 /** To the code that an e-mail sign-in asks for. */
 async function askForCode(page: Page, email: string) {
@@ -50,7 +47,7 @@ test('wrong, repeated and expired codes each say what to do next', async ({page,
 
 test('a flow that the server has forgotten starts again with the number still there', async ({page, control}) => {
   await page.goto('/');
-  await typePhone(page);
+  await typeKnownPhone(page);
   await send(page).click();
   await field(page, 'Парола').fill('sedem-tepeta');
   control.fault({path: '/api/auth/passenger/login', kind: 'refuse', status: 410, code: 'AUTH_FLOW_EXPIRED', times: 1});
@@ -64,7 +61,7 @@ test('a flow that the server has forgotten starts again with the number still th
 test('a slow network is given up after 20 s, and its late answer changes nothing', async ({page, control}) => {
   await page.clock.install();
   await page.goto('/');
-  await typePhone(page);
+  await typeKnownPhone(page);
   control.fault({path: '/api/auth/passenger/start', kind: 'hold'});
   await send(page).click();
   await expect(page.locator('#btn-send-otp')).toHaveAttribute('aria-busy', 'true');
@@ -81,7 +78,7 @@ test('a slow network is given up after 20 s, and its late answer changes nothing
 
 test('without a network the form says so, keeps what was typed and goes on by itself', async ({page, context}) => {
   await page.goto('/');
-  await typePhone(page);
+  await typeKnownPhone(page);
   await context.setOffline(true);
   await expect(page.getByText(/Няма (интернет|връзка)/).first()).toBeVisible();
   await expect(send(page)).toBeDisabled();
@@ -94,7 +91,7 @@ test('without a network the form says so, keeps what was typed and goes on by it
 
 test('a network that dies in the middle of an answer is no answer', async ({page, control}) => {
   await page.goto('/');
-  await typePhone(page);
+  await typeKnownPhone(page);
   for (const kind of ['cut', 'garble'] as const) {
     control.fault({path: '/api/auth/passenger/start', kind, times: 1});
     await send(page).click();
@@ -106,7 +103,7 @@ test('a network that dies in the middle of an answer is no answer', async ({page
 
 test('going back while the server thinks drops its answer', async ({page, control}) => {
   await page.goto('/');
-  await typePhone(page);
+  await typeKnownPhone(page);
   await send(page).click();
   await field(page, 'Парола').fill('sedem-tepeta');
   control.fault({path: '/api/auth/passenger/login', kind: 'hold'});

@@ -14,6 +14,7 @@ import {bindPosition} from './device-position.ts';
 import {closeModal, modal} from './dialog.ts';
 import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
+import {readFirstLists} from './home/home-places.ts';
 import {bindPickup} from './home/pickup.ts';
 import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-controls.ts';
@@ -145,7 +146,7 @@ function mountIdentity() {
       cancelPassengerOtp();
       api.saveSession(grant);
       bindPassengerSession();
-      void boot().catch(reportError);
+      void readFirstLists().then(boot).catch(reportError);
     },
     onGoogleLinked({ok, message = ''}) {
       if (ok) toast('Google е свързан.', 'success');

@@ -1,12 +1,12 @@
 import {metresApart} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
-import {accountFrom, placesFrom} from '../answers.ts';
+import {accountFrom, placesFrom, ridesFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {addressBelow} from '../booking/address-rows.ts';
 import {orderRunning} from '../booking/edit-lock.ts';
 import {MY_LOCATION_LABEL} from '../formats.ts';
-import {element, messageOf, toast} from '../library.ts';
+import {afterHop, element, isVisible, messageOf, toast} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
@@ -97,7 +97,7 @@ export async function loadSavedPlaces(): Promise<void> {
   const account = await ask('GET', '/api/me', {read: accountFrom}).catch(() => null);
   if (!current() || revision !== savedPlacesRevision) return;
   if (account) rememberSavedPlaces(account.favorites);
-  else element('home-saved-places').removeAttribute('data-awaited');
+  else endWait(element('home-saved-places'));
 }
 
 /** Takes a list that the server has just sent, for every screen that shows it. */
@@ -164,28 +164,60 @@ export async function saveFavorite(point: BookingPoint): Promise<boolean> {
 // Both lists
 
 /**
- * Which lists home had when it was last seen. Their room is kept while they load, so that the main button does not
- * slide away from under a thumb.
+ * Which lists home had when it was last seen on this device. Their room is kept while they load, so that the main
+ * button does not slide away from under a thumb.
  */
 const ROOM_KEPT = 'kx_passenger_home_lists';
+const LISTS = ['home-saved-places', 'recent-list'];
 
-function keepRoom(): void {
+const FIRST_LISTS = 700; // ms that the first home waits for them
+
+/** Null before the first home. */
+function listsLastTime(): string[] | null {
   try {
-    for (const id of localStorage.getItem(ROOM_KEPT)?.split(' ') ?? []) {
-      document.getElementById(id)?.setAttribute('data-awaited', '');
-    }
+    return localStorage.getItem(ROOM_KEPT)?.split(' ') ?? null;
   } catch {
-    // without storage the lists open their room when they come
+    return LISTS;
   }
 }
 
+function keepRoom(): void {
+  for (const id of listsLastTime() ?? LISTS) document.getElementById(id)?.setAttribute('data-awaited', '');
+}
+
 function noteRoom(): void {
-  const filled = ['home-saved-places', 'recent-list'].filter(id => element(id).childElementCount > 0);
+  const filled = LISTS.filter(id => element(id).childElementCount > 0);
   try {
     localStorage.setItem(ROOM_KEPT, filled.join(' '));
   } catch {
-    // as above
+    // then their room is always kept
   }
+}
+
+/** A list that stays empty gives its room back when home is out of sight. */
+function endWait(list: HTMLElement): void {
+  const keeps = list.hasAttribute('data-awaited') && list.childElementCount === 0 && isVisible('s-home');
+  if (keeps) list.dataset['awaited'] = 'nothing';
+  else list.removeAttribute('data-awaited');
+}
+
+function giveRoomBack(): void {
+  if (isVisible('s-home') || isVisible('s-menu')) return;
+  for (const id of LISTS) if (element(id).dataset['awaited'] === 'nothing') element(id).removeAttribute('data-awaited');
+}
+
+/** Reads both lists ahead of the first home on this device, so that it comes up whole. */
+export async function readFirstLists(): Promise<void> {
+  if (listsLastTime()) return;
+  const current = passengerSession();
+  const history = ask('GET', '/api/rides', {read: ridesFrom}).then(
+    rides => current() && rememberHistory(rides),
+    () => undefined, // home asks again
+  );
+  await Promise.race([
+    Promise.all([history, loadSavedPlaces()]),
+    new Promise(resolve => setTimeout(resolve, FIRST_LISTS)),
+  ]);
 }
 
 const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]}>();
@@ -194,10 +226,10 @@ const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]
 function paint(list: HTMLElement, markup: string, points: BookingPoint[]): void {
   const before = painted.get(list);
   painted.set(list, {markup, points});
-  list.removeAttribute('data-awaited');
   if (before?.markup === markup && list.childElementCount > 0) return;
   const open = list.querySelector('details')?.open === true;
   list.innerHTML = markup;
+  endWait(list);
   const details = list.querySelector('details');
   if (details) details.open = open;
   noteRoom();
@@ -228,5 +260,8 @@ export function bindHomePlaces(): void {
   keepRoom();
   element('recent-list').addEventListener('click', choose);
   element('home-saved-places').addEventListener('click', choose);
-  document.addEventListener('screenchange', () => showWaiting(null));
+  document.addEventListener('screenchange', () => {
+    showWaiting(null);
+    afterHop(giveRoomBack);
+  });
 }

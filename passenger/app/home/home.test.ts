@@ -40,6 +40,22 @@ beforeEach(() => {
   bindHome();
 });
 
+test('a list that is awaited keeps its room, also when it stays empty, until home is out of sight', async () => {
+  localStorage.clear();
+  bindHome();
+  const room = () => document.querySelectorAll('[data-awaited]').length;
+  expect(room()).toBe(2);
+
+  void loadSavedPlaces();
+  void loadRecents();
+  await settled();
+  await page.request('/api/me').answer({favorites: []});
+  await page.request('/api/rides').answer([ride(point('Мол Пловдив'))]);
+  expect(room()).toBe(1);
+  page.show('s-dest');
+  expect(room()).toBe(0);
+});
+
 test.each([
   [{count: 7}, '7 свободни коли наблизо', 'available'],
   [{count: 1}, '1 свободна кола наблизо', 'available'],

@@ -50,6 +50,22 @@ function screenChanged(screen: ScreenId): void {
 
   $('#btn-menu')?.setAttribute('aria-expanded', String(screen === 's-menu'));
   if (screen === 's-menu') $('#btn-menu-back')?.focus({preventScroll: true});
+  afterHop(() => focusHeading(screen));
+}
+
+/**
+ * The focus that went with the last screen's controls goes to the heading of the new one, so that keyboard and screen
+ * reader go on from there. A page that has just been opened is read from its beginning.
+ */
+function focusHeading(screen: ScreenId) {
+  const focused = document.activeElement;
+  const lost = !focused || focused === document.body || !focused.checkVisibility({visibilityProperty: true});
+  if (!lost || navigator.userActivation?.hasBeenActive === false) return;
+  const headings = document.querySelectorAll<HTMLElement>(`#${screen}.visible h1`);
+  const heading = [...headings].find(each => each.checkVisibility({visibilityProperty: true}));
+  if (!heading) return;
+  heading.tabIndex = -1;
+  heading.focus({preventScroll: true});
 }
 
 function leaveOptions() {

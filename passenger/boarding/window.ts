@@ -157,7 +157,8 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
     const stands = () => shows(identity, 'boarding') && !document.hidden;
     if (!stands()) return;
 
-    if (document.activeElement === focused && !document.querySelector('dialog[open]')) {
+    const moved = document.activeElement !== focused && document.activeElement !== document.body;
+    if (!moved && !document.querySelector('dialog[open]')) {
       const find = element('boarding-find-vehicle');
       takeFocus(find.hidden ? element('boarding-map') : find);
     }

@@ -60,6 +60,7 @@ test.each([
   [screen('s-options', 'btn-opt-back', 'disabled'), false, []],
   [screen('s-options', 'btn-opt-back', 'hidden'), false, []],
   [screen('s-active', 'boarding-map'), true, ['boarding-map']],
+  [screen('s-login', 'welcome-guide-signin'), true, ['welcome-guide-signin']],
   [screen('s-home', 'btn-where'), false, []],
   ['<button id="register-back"></button>', true, ['register-back']],
   [

@@ -16,6 +16,12 @@ const BACK_CONTROLS: Record<string, string> = {
   's-rate': 'btn-skip-rating',
 };
 
+/** What closes that which lies over a screen for a while: the arrival window, the guide of the sign-in. */
+const COVER_CONTROLS: Record<string, string> = {
+  's-active': 'boarding-map',
+  's-login': 'welcome-guide-signin',
+};
+
 /**
  * Lets the system's Back undo the passenger's current step. The Android shell calls `OstrelAppBack`; a browser gets
  * one extra history entry, which is put back after every step that the page could undo.
@@ -82,7 +88,7 @@ function stepBack(root: Document): boolean {
 
   const screen = root.querySelector('.screen.visible');
   if (screen) {
-    if (screen.id === 's-active' && press(root.getElementById('boarding-map'))) return true;
+    if (press(root.getElementById(COVER_CONTROLS[screen.id] ?? ''))) return true;
     const control = BACK_CONTROLS[screen.id];
     if (control) return press(root.getElementById(control));
   } else if (press(root.getElementById('register-back'))) {

@@ -8,7 +8,7 @@ import {whenReconnected} from '../connection.ts';
 import {openSupport} from '../controls.ts';
 import {passengerCurrency, passengerLocale, passengerMoney} from '../formats.ts';
 import {rememberHistory} from '../home/home-places.ts';
-import {afterHop, element, isVisible, messageOf, type ScreenId, show} from '../library.ts';
+import {element, isVisible, messageOf, type ScreenId, show} from '../library.ts';
 import {motion} from '../neighbours.ts';
 import {renderRatingSummary, resetRating} from '../ride/finish.ts';
 import {openReceipt} from '../ride/ride-extras.ts';
@@ -133,7 +133,5 @@ export function bindAccountPages(): void {
   document.addEventListener('screenchange', event => {
     const screen = (event as CustomEvent<ScreenId>).detail;
     if (screen === 's-menu') whenIdle(() => void load().catch(() => null)); // the page itself says when it does not come
-    const heading = document.querySelector<HTMLElement>(`#${screen} > .account-page > h1`);
-    if (heading) afterHop(() => isVisible(screen) && heading.focus());
   });
 }

@@ -28,8 +28,6 @@ export function renderBookingPoints(map: MobilitySceneProxy): void {
   ]);
 }
 
-const LABEL = 36; // px that a place's name stands above it
-
 /**
  * What sheet and buttons cover of the map, with some air. The sheet stands at the foot of the window or as a card at
  * its left.
@@ -38,7 +36,7 @@ export function bookingMapPadding(): Insets {
   const {left, right, top, width, height} = element('options-sheet').getBoundingClientRect();
   const windowWidth = window.innerWidth;
   const windowHeight = window.innerHeight || document.documentElement.clientHeight || 720;
-  const buttons = element('btn-quote-center').getBoundingClientRect().bottom + LABEL;
+  const buttons = element('btn-quote-center').getBoundingClientRect().bottom; // lower where the phone has a notch
 
   const card = width > 0 ? width < windowWidth * 0.83 && left < windowWidth - right : windowWidth > 600;
   if (card) {
@@ -46,7 +44,7 @@ export function bookingMapPadding(): Insets {
     return {top: Math.max(60, buttons), bottom: 22, right: 27, left: Math.min(covered, windowWidth - 88)};
   }
   const covered = Math.ceil(height > 0 ? Math.max(height, windowHeight - top) : windowHeight * 0.43) + 18;
-  return {top: Math.max(74, buttons), left: 24, right: 24, bottom: Math.min(covered, windowHeight - 140)};
+  return {top: Math.max(74, buttons + 14), left: 24, right: 24, bottom: Math.min(covered, windowHeight - 140)};
 }
 
 /** Frames the whole trip; without a duration the map takes its own time. */

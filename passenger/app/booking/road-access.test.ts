@@ -159,28 +159,28 @@ test.each([
     390,
     844,
     {left: 0, right: 390, top: 380, width: 390, height: 464},
-    {top: 96, left: 24, right: 24, bottom: 482},
+    {top: 74, left: 24, right: 24, bottom: 482},
   ],
   [
     'a sheet that fills the window',
     390,
     640,
     {left: 0, right: 390, top: 72, width: 390, height: 568},
-    {top: 96, left: 24, right: 24, bottom: 500},
+    {top: 74, left: 24, right: 24, bottom: 500},
   ],
   [
     'a low window with a card at the left',
     844,
     390,
     {left: 16, right: 404, top: 16, width: 388, height: 358},
-    {top: 96, left: 420, right: 27, bottom: 22},
+    {top: 60, left: 420, right: 27, bottom: 22},
   ],
   [
     'a tablet with a sheet in the middle',
     800,
     1100,
     {left: 120, right: 680, top: 600, width: 560, height: 476},
-    {top: 96, left: 24, right: 24, bottom: 518},
+    {top: 74, left: 24, right: 24, bottom: 518},
   ],
 ])('the route is framed beside the sheet: %s', (_, width, height, box, insets) => {
   openBooking();

@@ -1,11 +1,11 @@
 import {LOST} from './in-time.ts';
 import {page} from './page-scope.ts';
 
-const COMING = 11_000; // ms; on a dead line a request can hang for minutes
+const COMING = 12_000; // ms; on a dead line a request can hang for minutes
 
 /**
  * A part of the page that most visits do without. Its script is fetched at the first call, and again at the next one
- * if it did not come; `make` finds what the script has published.
+ * if it did not come in time; `make` finds what the script has published.
  */
 export function whenFetched<Part>(path: string, make: () => Part | null | undefined): () => Promise<Part> {
   let loading: Promise<Part> | null = null;
@@ -36,6 +36,7 @@ export function whenFetched<Part>(path: string, make: () => Part | null | undefi
 function run(address: string): Promise<unknown> {
   const script = document.createElement('script');
   script.src = address;
+  script.fetchPriority = 'high'; // it is small, and would else wait for all tiles of the map
   return new Promise(settle => {
     script.onload = script.onerror = settle;
     setTimeout(settle, COMING);

@@ -1,4 +1,3 @@
-import {inTime} from '../../shared/in-time.ts';
 import {whenFetched, whenIdle} from '../../shared/late-script.ts';
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {page} from '../../shared/page-scope.ts';
@@ -26,8 +25,6 @@ export interface SupportOptions {
 
 export type Support = ReturnType<typeof create>;
 
-const OPENING = 12_000; // ms that a tap waits for the script
-
 /** From these screens a passenger may turn to the team. */
 const SCREENS = ['s-active', 's-history', 's-profile'];
 
@@ -53,7 +50,7 @@ export function create(options: SupportOptions) {
     const [owner, from] = [options.getUserId(), screen()];
     const waited = () => mine === newest && options.getUserId() === owner && screen() === from;
     try {
-      const loaded = await inTime(load(), OPENING);
+      const loaded = await load();
       if (waited()) show(loaded);
     } catch (failure) {
       if (waited()) page.toast?.((failure as Error).message, 'error');

@@ -3,7 +3,7 @@ import {esc} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {AccountPages} from '../../account-pages/index.ts';
 import {fitted, ridesFrom} from '../answers.ts';
-import {ask, CHANGE_LIMIT, inTime, isRefusal, request} from '../ask.ts';
+import {ask, CHANGE_LIMIT, isRefusal, request} from '../ask.ts';
 import {whenReconnected} from '../connection.ts';
 import {openSupport} from '../controls.ts';
 import {passengerCurrency, passengerLocale, passengerMoney} from '../formats.ts';
@@ -17,7 +17,6 @@ import {booking, passengerSession, shell} from '../state.ts';
 
 /* Past trips and saved cards come with a script of their own, which is fetched once the drawer is open. */
 
-const OPENING = 12_000; // ms that a page waits for the script
 const PATIENCE = 300; // ms before a page shows that it waits
 
 /** On the screen, or about to be: a change of screen may still be under way. */
@@ -88,7 +87,7 @@ async function open(opened: AccountPage): Promise<void> {
   const list = element(opened.list);
   const endWait = showWait(list, waits, stays);
   try {
-    const pages = await inTime(load(), OPENING);
+    const pages = await load();
     endWait();
     if (stays()) fill(pages);
   } catch (failure) {

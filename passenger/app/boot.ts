@@ -1,4 +1,3 @@
-import {inTime} from '../../shared/in-time.ts';
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
@@ -64,7 +63,6 @@ export async function boot(): Promise<void> {
   try {
     ride = await readActiveRide(request.signal);
     if (ride && (isFinished(ride) || shell.endedRides.has(ride.id))) ride = null; // it ended on the way here
-    if (isLive(ride) && !pendingSchedule(ride)) await inTime(fetchRestOfPage(), ACTIVE_RIDE_LIMIT);
   } catch (failure) {
     home?.release();
     if (!current()) return;

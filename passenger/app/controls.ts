@@ -4,7 +4,7 @@ import type {RideRecord} from '../../shared/records.ts';
 import type {Support} from '../support/support.ts';
 import {show, toast, visibleScreen} from './library.ts';
 import {fetchRestOfPage} from './rest-of-page.ts';
-import {cancelRide, confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
+import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {openChat, openReceipt, shareRide} from './ride/ride-extras.ts';
 import {shell} from './state.ts';
 
@@ -12,7 +12,7 @@ import {shell} from './state.ts';
 export function bindControls(): void {
   const backToDrawer = () => show('s-menu');
   const controls: Record<string, (event: Event) => unknown> = {
-    'btn-cancel-search': cancelRide,
+    'btn-cancel-search': confirmActiveCancel,
     'btn-cancel-active': confirmActiveCancel,
     'active-contact-support': () => {
       page.closeActiveDetails?.({animate: false});

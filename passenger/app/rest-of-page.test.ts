@@ -4,7 +4,7 @@ import {fetchRestOfPage, isRestMissing, whenPublished} from './rest-of-page.ts';
 
 type Part = HTMLScriptElement | HTMLLinkElement;
 
-test('what comes soon keeps its place and order, and what is lost is fetched again by whoever needs it next', async () => {
+test('what comes soon keeps its place, and what is lost is fetched again by whoever needs it next', async () => {
   document.head.innerHTML =
     '<link rel="soon-stylesheet" href="/ride.css"><link rel="soon-script" href="/one.js"><link rel="soon-script" href="/two.js">';
   const asked: Part[] = [];
@@ -17,7 +17,6 @@ test('what comes soon keeps its place and order, and what is lost is fetched aga
   const first = fetchRestOfPage();
   expect(fetchRestOfPage()).toBe(first);
   expect(asked.map(address)).toEqual(['/ride.css', '/one.js', '/two.js']);
-  expect(asked.map(part => 'async' in part && part.async)).toEqual([false, false, false]);
   const [sheet, one, two] = asked.splice(0);
   settle(sheet, 'onload');
   settle(one, 'onerror');

@@ -8,6 +8,11 @@ import {page} from '../../shared/page-scope.ts';
 const missing = () => $$<HTMLLinkElement>('link[rel^="soon-"]');
 export const isRestMissing = (): boolean => missing().length > 0;
 
+/** Without these there is nothing to show of a ride that has a driver; it can do without the others. */
+const RIDE_SCREEN = ['/active-ride.js', '/active-ride.css'];
+export const isRideScreenMissing = (): boolean =>
+  missing().some(({href}) => RIDE_SCREEN.includes(new URL(href, location.href).pathname));
+
 let coming: Promise<void> | null = null;
 
 /** Settles when they are there, or could not come; those that are missing are fetched again by the next call. */
@@ -29,7 +34,7 @@ export function fetchRestAfterStart(): void {
 async function bring(mark: HTMLLinkElement): Promise<void> {
   const part =
     mark.rel === 'soon-script'
-      ? Object.assign(document.createElement('script'), {src: mark.href, async: false}) // they run in their order
+      ? Object.assign(document.createElement('script'), {src: mark.href}) // one that hangs must not hold up the others
       : Object.assign(document.createElement('link'), {rel: 'stylesheet', href: mark.href});
   const loaded = new Promise((resolve, reject) => {
     part.onload = resolve;

@@ -205,3 +205,29 @@ test('a reset forgets the booking and the ride, and keeps how the passenger pays
   });
   expect(booking.pay.voucher).toBeUndefined();
 });
+
+test('a ride whose screen is slow to load is told of in words, and shown without what it can do without', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(HTMLLinkElement.prototype, 'after').mockImplementation(() => {}); // nothing comes
+  document.head.innerHTML =
+    '<link rel="soon-script" href="/active-ride.js"><link rel="soon-script" href="/driver-portrait.js">';
+  renderRide(ride({status: 'assigned', driver: {id: 'd1', name: 'Георги', vehicle: {plate: 'РВ 0252 ТХ'}}}));
+  await vi.advanceTimersByTimeAsync(1500);
+  expect([visible(), text('searching-title'), text('searching-status')]).toEqual([
+    's-searching',
+    'Шофьорът идва',
+    'Георги · РВ 0252 ТХ',
+  ]);
+  renderRide(ride({status: 'waiting'}));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(text('searching-title')).toBe('Колата е тук');
+  expect(page.screen.renderActiveRideView).not.toHaveBeenCalled();
+
+  document.querySelector('[href="/active-ride.js"]')?.remove();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(visible()).toBe('s-active');
+  expect(page.screen.renderActiveRideView).toHaveBeenCalledOnce();
+  document.head.innerHTML = '';
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});

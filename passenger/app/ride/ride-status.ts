@@ -11,7 +11,7 @@ import {stopPassengerLocate} from '../home/pickup.ts';
 import {element, isVisible, show, toast} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
-import {fetchRestOfPage, isRestMissing} from '../rest-of-page.ts';
+import {fetchRestOfPage, isRestMissing, isRideScreenMissing} from '../rest-of-page.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
@@ -19,10 +19,11 @@ import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from
 import {unfollow} from './following.ts';
 import {syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
-import {showSearching} from './searching.ts';
+import {showRideInWords, showSearching} from './searching.ts';
 import {follow, listen} from './server-rides.ts';
 
-const TRY_AGAIN = 3000; // ms
+const UNNOTICED = 1500; // ms that the screen of a ride may take to load
+const AGAIN = 1000; // ms between two attempts after that
 
 /**
  * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
@@ -80,7 +81,7 @@ export function renderRide(ride: RideRecord): void {
     case 'assigned':
     case 'waiting':
     case 'in_progress':
-      if (isRestMissing()) void showWithScripts(ride, {accepted, from: sheetTop});
+      if (isRestMissing() && !isVisible('s-active')) void showWithScripts(ride, {accepted, from: sheetTop});
       else showRideScreen(ride, {accepted, from: sheetTop});
       break;
     case 'completed':
@@ -183,13 +184,26 @@ function showRideScreen(ride: RideRecord, {accepted, from}: {accepted: boolean; 
   motion()?.phase?.(ride.status);
 }
 
-/** The ride came before its screen's scripts: until they are there, or could not come, the present screen stays. */
+/**
+ * The ride came before its screen's scripts. When these take long the ride is told of in words; what the screen can do
+ * without is added when it comes.
+ */
 async function showWithScripts(ride: RideRecord, change: Parameters<typeof showRideScreen>[1]): Promise<void> {
   const session = passengerSession();
-  await fetchRestOfPage();
-  if (!session() || shell.currentRide !== ride) return;
+  const stands = () => session() && shell.currentRide === ride;
+  const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+  const inWords = isVisible('s-searching') && !change.accepted;
+  await Promise.race([fetchRestOfPage(), pause(inWords ? 0 : UNNOTICED)]);
+  while (stands() && isRideScreenMissing()) {
+    showRideInWords(ride);
+    void fetchRestOfPage();
+    await pause(AGAIN);
+  }
+  if (!stands()) return;
   showRideScreen(ride, change);
-  if (!page.renderActiveRideView) setTimeout(() => void showWithScripts(ride, change), TRY_AGAIN);
+  if (!isRestMissing()) return;
+  await fetchRestOfPage();
+  if (stands() && isVisible('s-active')) renderActive(ride);
 }
 
 function renderActive(ride: RideRecord): void {

@@ -5,7 +5,7 @@ import {says} from '../../../shared/shown-text.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, passengerText} from '../formats.ts';
-import {isVisible, show} from '../library.ts';
+import {element, isVisible, show} from '../library.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
@@ -20,15 +20,29 @@ const sheet = () => $('#s-searching > .searching-sheet');
 /** Shows a search; `before` is its earlier record while its screen is already in sight. */
 export function showSearching(ride: RideRecord, before: RideRecord | null): void {
   if (!before) show('s-searching');
-  renderSearchingStatus(ride);
+  writeSheet(ride);
   motion()?.phase?.('searching');
   motion()?.aura?.('searching');
   page.OstrelRideUpdates?.setRide(ride);
-  write('searching-pickup', bookingPlace(ride.pickup, 'Място на вземане'));
-  write('searching-dropoff', bookingPlace(ride.dropoff, 'Дестинация'));
 
   const samePickup = before?.pickup.lat === ride.pickup.lat && before.pickup.lng === ride.pickup.lng;
   if (!samePickup) shell.passengerSearchCamera = showPickup(ride);
+}
+
+/** Tells of a ride that has a driver, for as long as its own screen has not come over a bad line. */
+export function showRideInWords(ride: RideRecord): void {
+  if (!isVisible('s-searching')) {
+    show('s-searching');
+    shell.passengerSearchCamera = showPickup(ride);
+  }
+  writeSheet(ride);
+}
+
+function writeSheet(ride: RideRecord): void {
+  renderSearchingStatus(ride);
+  write('searching-pickup', bookingPlace(ride.pickup, 'Място на вземане'));
+  write('searching-dropoff', bookingPlace(ride.dropoff, 'Дестинация'));
+  element('btn-cancel-search').hidden = ride.status === 'in_progress';
 }
 
 /** Settles when the camera has arrived. It starts once the screen's surfaces have drawn, never inside the change. */
@@ -74,6 +88,12 @@ interface SearchingText {
 
 const SEARCHING = 'Търсим шофьор';
 
+const FOUND: Partial<Record<RideRecord['status'], string>> = {
+  assigned: 'Шофьорът идва',
+  waiting: 'Колата е тук',
+  in_progress: 'Пътуване на живо',
+};
+
 const OFFERED: Record<string, string> = {
   pickup: 'Предложихме курса на кола от твоя район. Очакваме отговор.',
   other: 'Предложихме курса на кола от друг обслужващ район. Очакваме отговор.',
@@ -82,6 +102,12 @@ const OFFERED: Record<string, string> = {
 export function searchingText(ride: RideRecord, now = Date.now()): SearchingText {
   const reserved = reservation(ride, now);
   if (reserved) return {state: 'reserved', symbol: 'circle-check', heading: 'Колата е резервирана', detail: reserved};
+
+  const found = FOUND[ride.status];
+  if (found) {
+    const {name, vehicle} = ride.driver ?? {};
+    return {state: 'found', symbol: 'car', heading: found, detail: [name, vehicle?.plate].filter(Boolean).join(' · ')};
+  }
 
   const {state = 'searching', area = ''} = ride.dispatch_search ?? {};
   switch (state) {

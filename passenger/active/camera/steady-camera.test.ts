@@ -20,7 +20,7 @@ function follow(seconds: number, fps: number, wish: Partial<CameraFrame>, shown 
   let car = START;
   for (let t = 0; t <= seconds * 1000; t += 1000 / fps) {
     car = north((15 * t) / 1000);
-    frame = camera.sample(frame, over(car, wish), car, t);
+    frame = camera.sample(frame, over(car, wish), car, {now: t});
   }
   return {frame, behind: (car.lat - frame.center[1]) * 111_320, camera};
 }

@@ -5,6 +5,7 @@ import {groundOffset, groundPoint, metreScale, onGround, seenFrom} from './groun
 
 /** How fast each part of the picture answers, 1/s; the larger the quicker. */
 const PACE = {turn: 4.5, zoom: 2.6, tilt: 3, car: 4.5};
+const CALM = 0.45; // of that pace
 const PAUSE = 1; // s without a frame; then the camera sets off gently again
 const JUMP = 25; // m that no car drives from one frame to the next
 
@@ -36,8 +37,16 @@ export class SteadyCamera {
     this.#last = Number.NEGATIVE_INFINITY;
   }
 
-  /** The next frame between the one that is `shown` and the one that is `wanted` for a car. */
-  sample(shown: CameraFrame, wanted: CameraFrame, car: LatLng, now: number): CameraFrame {
+  /**
+   * The next frame between the one that is `shown` and the one that is `wanted` for a car. A `calm` hand lets a quick
+   * turn and its counter-turn pass, as a car makes them around a block.
+   */
+  sample(
+    shown: CameraFrame,
+    wanted: CameraFrame,
+    car: LatLng,
+    {now, calm = false}: {now: number; calm?: boolean},
+  ): CameraFrame {
     const passed = (now - this.#last) / 1000;
     const goesOn = passed >= 0 && passed <= PAUSE;
     const before = goesOn ? this.#car : null;
@@ -61,9 +70,10 @@ export class SteadyCamera {
       next[part] = to[part] + (gap + drift) * fade;
       speed[part] = (speed[part] - pace * drift) * fade;
     };
-    follow('bearing', PACE.turn);
-    follow('zoom', PACE.zoom);
-    follow('pitch', PACE.tilt);
+    const share = calm ? CALM : 1;
+    follow('bearing', PACE.turn * share);
+    follow('zoom', PACE.zoom * share);
+    follow('pitch', PACE.tilt * share);
     follow('right', PACE.car);
     follow('forward', PACE.car);
 

@@ -1,20 +1,11 @@
 import {
-  blendCameraFrames,
   type CameraState,
   type FollowContext,
   mobilityZoomPitchLimit,
   passengerFollowCamera,
   rideCameraState,
-  wrappedDifference,
 } from '../camera/camera.ts';
-import {
-  keepApproachCarVisible,
-  PASSENGER_APPROACH_OVERVIEW,
-  PASSENGER_PAIR_BEARING_OFFSET,
-  passengerApproachCamera,
-  passengerApproachOverview,
-  passengerPickupCamera,
-} from '../camera/camera-pair.ts';
+import {PASSENGER_APPROACH_OVERVIEW, passengerApproachCamera, passengerPickupCamera} from '../camera/camera-pair.ts';
 import {
   nextRouteTurnDistance,
   passengerCameraRoute,
@@ -22,7 +13,7 @@ import {
   passengerRouteTurnFraming,
   remainingRouteDistance,
 } from '../camera/camera-route.ts';
-import {direction, groundOffset} from '../camera/ground-fit.ts';
+import {groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute, validPosition} from '../route/geometry.ts';
@@ -158,7 +149,7 @@ export class RideComposition {
 
   /** The next frame on the way there. */
   next(now = performance.now()): CameraFrame | null {
-    const {car, view, departure, corridor, map, taxi} = this.#scene;
+    const {car, view, departure, corridor, map, taxi, ride} = this.#scene;
     const wanted = this.compose(now);
     if (!wanted || !car.pose || !map) return wanted;
     const led = departure.holds || view.returns || reduced() || !taxi.wasSeen(now);
@@ -166,7 +157,8 @@ export class RideComposition {
     if (departure.holds) return departure.holding(wanted, car.pose, now);
     if (view.returns) return view.returning(wanted, car.pose, now);
     if (led) return wanted;
-    const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, now);
+    const calm = ride?.status === 'assigned';
+    const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, {now, calm});
     if (!this.#hand.settled || corridor.turning) this.keepPainting();
     return frame;
   }
@@ -197,33 +189,24 @@ export class RideComposition {
 
     if (near && ride?.status === 'assigned') {
       const cityOverview = rendering.cityOverview();
-      const distance = this.targetDistance(pose);
       const approach = {
         ...pair,
         route: this.#approachRoute,
         routeCount: this.#approachRouteCount,
-        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(distance),
+        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(this.targetDistance(pose)),
         pitchLimit: rendering.nativeSpatialEnabled()
           ? (zoom: number) => mobilityZoomPitchLimit(zoom, cityOverview)
           : null,
         minZoom: low ? PASSENGER_APPROACH_OVERVIEW.lowMinZoom : PASSENGER_APPROACH_OVERVIEW.minZoom,
       };
       const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};
-      const aside = turnsAway(follow.bearing, pose, content.target, distance);
-      const overview = aside > 0 && far < 1 ? passengerApproachOverview(approach) : null;
-      if (!overview) return {frame: options, framing, far};
-      const frame = {...blendCameraFrames(options, overview, aside)};
-      keepApproachCarVisible(frame, pose, width, height);
-      return {frame, framing: 'overview', far: far + (1 - far) * aside};
+      return {frame: options, framing, far};
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
       const frame = passengerPickupCamera(pair);
       if (frame) return {frame, framing: 'pair', far: 0};
     }
-    // Close behind a fast car there is nothing but asphalt.
-    const fast = near && ride?.status === 'in_progress' ? 0.6 * smoothUnit(((context?.speed ?? 0) - 11) / 11) : 0;
-    const frame = fast > 0 ? blendCameraFrames(follow, passengerFollowCamera(behind), fast) : follow;
-    return {frame, framing: 'follow', far: 0};
+    return {frame: follow, framing: 'follow', far: 0};
   }
 
   // ── On the way ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -293,24 +276,12 @@ export class RideComposition {
 }
 
 /**
- * How far the view along the road has lost the pickup, 0 to 1. A car that drives around blocks would otherwise have the
- * camera plunge down to it and rise again at every corner; only the last one is worth that.
+ * The tilt that a coming car allows at a distance, degrees. Flatter views put it and its road behind the houses long
+ * before it is near.
  */
-function turnsAway(bearing: number, car: LatLng, target: LatLng | null, distance: number): number {
-  if (!target || !Number.isFinite(distance)) return 0;
-  const wanted = direction(groundOffset(car, target)) - PASSENGER_PAIR_BEARING_OFFSET;
-  const turn = Math.abs(wrappedDifference(wanted, bearing));
-  return smoothUnit((turn - 55) / 65) * smoothUnit((distance - 90) / 90);
-}
-
-/** From afar the camera looks down into the streets, or houses would hide the car and its way. Degrees. */
 function overHouses(distance: number): number {
-  const [near, far] = [
-    {distance: 60, pitch: 58},
-    {distance: 400, pitch: 28},
-  ];
-  const share = smoothUnit((distance - near.distance) / (far.distance - near.distance));
-  return near.pitch + (far.pitch - near.pitch) * share;
+  const {nearPitch, farPitch} = PASSENGER_APPROACH_OVERVIEW;
+  return nearPitch + (farPitch - nearPitch) * smoothUnit((distance - 60) / 340);
 }
 
 function cameraOf(map: RendererMap): CameraFrame {

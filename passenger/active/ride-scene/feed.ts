@@ -141,6 +141,7 @@ export class RideFeed {
     else scene.setTarget(ride.pickup, {kind: 'pickup', label: waits ? 'Вземане' : null});
     composition.assumeState();
     this.version++;
+    this.#reframes++;
     if (stepped) {
       view.phaseResumed = false;
       // The boarding window lies over the map: the camera leaves from here when it is seen again.
@@ -155,7 +156,7 @@ export class RideFeed {
   /** Once there is a map: gives it its size and, unless the passenger looks around, the car. */
   #layOut(recenters: boolean): void {
     const scene = this.#scene;
-    const mine = ++this.#reframes;
+    const mine = this.#reframes;
     this.resizeOwed = false;
     void scene.ready.then(() => {
       if (scene.destroyed || mine !== this.#reframes) return;

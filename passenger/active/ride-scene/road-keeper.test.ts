@@ -10,11 +10,13 @@ const at = (east: number, north: number): LatLng => {
 };
 /** 200 m north, then east. */
 const ROAD: LngLat[] = [at(0, 0), at(0, 200), at(300, 200)].map(({lng, lat}) => [lng, lat]);
+/** Up a wide street, and back on its other side. */
+const THERE_AND_BACK: LngLat[] = [at(0, 0), at(0, 160), at(15, 160), at(15, 0)].map(({lng, lat}) => [lng, lat]);
 const CAR = {...at(0, 100), heading: 0};
 
 /** Metres east and north that the car has gone from `CAR`, and where it faces. */
-function step(fix: LatLng, {speed = 10, gap = 3, previous = CAR as typeof CAR | null} = {}) {
-  const pose = keepToRoad({road: ROAD, fix: {...fix, speed}, previous, previousSpeed: speed, gap});
+function step(fix: LatLng, {speed = 10, gap = 3, previous = CAR as typeof CAR | null, road = ROAD} = {}) {
+  const pose = keepToRoad({road, fix: {...fix, speed}, previous, previousSpeed: speed, gap});
   if (!pose || pose === previous) return pose && 'stays';
   const eastMetres = 111_320 * Math.cos((START.lat * Math.PI) / 180);
   return [(pose.lng - START.lng) * eastMetres, (pose.lat - START.lat) * 111_320 - 100, pose.heading].map(Math.round);
@@ -26,6 +28,7 @@ test.each([
   ['behind it: on, but slowly', step(at(0, 90)), [0, 15, 0]],
   ['behind it at a light', step(at(5, 85), {speed: 0.4}), 'stays'],
   ['around the corner', step(at(20, 195), {speed: 20, gap: 6}), [20, 100, 90]],
+  ['nearer to the other carriageway, which the road takes back', step(at(14, 130), {road: THERE_AND_BACK}), [0, 30, 0]],
   ['in another street', step(at(-60, 130)), null],
   ['as the first one', step(at(12, 40), {previous: null}), [0, -60, 0]],
 ])('a position %s', (_, shown, expected) => {

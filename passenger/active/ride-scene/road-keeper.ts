@@ -32,18 +32,24 @@ export function keepToRoad({road, fix, previous, previousSpeed, gap}: Step): Veh
   if (road.length < 2) return null;
   const known = previous && nearestRoutePoint(road, previous).distanceM <= SAME ? previous : null;
   const speed = Math.max(0, fix.speed ?? previousSpeed);
-  const ahead = known ? stretch(splitRoute(road, known).remaining, 20 + FASTEST * gap) : road;
-  const {distanceM, index, point} = nearestRoutePoint(ahead, fix);
-  if (!(distanceM <= BESIDE)) return null;
-  if (!known) return onLeg(ahead, index, point);
-  if (speed < STANDS && previousSpeed < STANDS) return known;
-
-  const legs = ahead.slice(0, index + 1);
-  const measured = lengthOf([...legs, point]);
+  if (!known) {
+    const {distanceM, index, point} = nearestRoutePoint(road, fix);
+    return distanceM <= BESIDE ? onLeg(road, index, point) : null;
+  }
+  const {remaining} = splitRoute(road, known);
   const driven = ((speed + previousSpeed) / 2) * gap;
-  const trust = Math.abs(measured - driven) < CONTRADICTION ? TRUST : 0;
-  const step = measured + (driven - measured) * trust;
-  return step < 0.5 ? known : endOf(ahead, step);
+  // First where its speed can have taken it: further on, the road may come back on the other side of the street.
+  for (const reach of [driven + CONTRADICTION, 20 + FASTEST * gap]) {
+    const ahead = stretch(remaining, reach);
+    const {distanceM, index, point} = nearestRoutePoint(ahead, fix);
+    if (!(distanceM <= BESIDE)) continue;
+    if (speed < STANDS && previousSpeed < STANDS) return known;
+    const measured = lengthOf([...ahead.slice(0, index + 1), point]);
+    const trust = Math.abs(measured - driven) < CONTRADICTION ? TRUST : 0;
+    const step = measured + (driven - measured) * trust;
+    return step < 0.5 ? known : endOf(ahead, step);
+  }
+  return null;
 }
 
 function lengthOf(road: readonly LngLat[]): number {

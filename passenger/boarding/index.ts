@@ -1,5 +1,6 @@
 import {page, publish} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {isVisible} from '../app/library.ts';
 import {type BoardingHooks, createController, rideKey} from './controller.ts';
 import {connection, loadStage, reducedMotion} from './device.ts';
 import {createPrefetch} from './prefetch.ts';
@@ -77,4 +78,8 @@ function bindWindow(): void {
     boarding.finderMoved(event instanceof CustomEvent && event.detail?.covered === true);
   });
   addEventListener('pagehide', () => OstrelBoarding.suspend());
+  addEventListener('pageshow', ({persisted}) => {
+    const ride = page.currentRide;
+    if (persisted && ride && isVisible('s-active')) OstrelBoarding.setRide(ride); // the browser had only put the page aside
+  });
 }

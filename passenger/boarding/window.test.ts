@@ -239,3 +239,17 @@ test('the model of the coming car is fetched once, in an idle moment, and droppe
   expect(signal?.aborted).toBe(true);
   prefetch.cancel();
 });
+
+test('a page that the browser had put aside shows the taxi again', async () => {
+  openPage();
+  await import('./index.ts');
+  $('s-active').classList.add('visible');
+  const waits = ride('waiting', 2);
+  Object.assign(globalThis, {currentRide: waits});
+  page.OstrelBoarding?.setRide(waits);
+  window.dispatchEvent(new Event('pagehide'));
+  expect(page.OstrelBoarding?.state().covered).toBe(false);
+  window.dispatchEvent(Object.assign(new Event('pageshow'), {persisted: true}));
+  expect(page.OstrelBoarding?.state().covered).toBe(true);
+  Object.assign(globalThis, {currentRide: undefined});
+});

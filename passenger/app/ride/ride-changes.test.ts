@@ -50,6 +50,15 @@ test('a cancellation whose answer was lost is no failure', async () => {
   expect([page.toasts, visible()]).toEqual([['Поръчката е отменена.'], 's-home']);
 });
 
+test('on the ride screen a slow cancellation is told of', async () => {
+  vi.useFakeTimers();
+  renderRide(ride({status: 'assigned'}));
+  void cancelRide();
+  await vi.advanceTimersByTimeAsync(800);
+  expect(page.toasts).toEqual(['Отменяме поръчката…']);
+  await cancels()[0]?.answer(ride({status: 'cancelled'}));
+});
+
 test('a cancel that nobody answers can be tried again', async () => {
   vi.useFakeTimers();
   renderRide(ride());

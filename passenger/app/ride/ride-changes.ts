@@ -5,7 +5,7 @@ import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerMoneyRange, passengerQuoteCurrency} from '../formats.ts';
-import {element, messageOf, toast} from '../library.ts';
+import {element, isVisible, messageOf, toast} from '../library.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {destinationChangeable, isDriverBound} from './ride-record.ts';
@@ -21,6 +21,8 @@ function workOn({id}: RideRecord): () => boolean {
 
 // Cancelling
 
+const UNNOTICED = 800; // ms
+
 let cancelling: {id: Id} | null = null;
 
 export async function cancelRide(): Promise<void> {
@@ -31,6 +33,8 @@ export async function cancelRide(): Promise<void> {
   const current = workOn(ride);
   const button = element('btn-cancel-search');
   button.ariaBusy = 'true';
+  // on the ride screen the question, with its buttons, has closed
+  const slow = setTimeout(() => current() && isVisible('s-active') && toast('Отменяме поръчката…'), UNNOTICED);
   try {
     const path = `/api/rides/${encodeURIComponent(ride.id)}/cancel`;
     const cancelled = await ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: rideFrom});
@@ -41,6 +45,7 @@ export async function cancelRide(): Promise<void> {
     await lookWhatBecame(failure);
     if (current()) toast(messageOf(failure), 'error');
   } finally {
+    clearTimeout(slow);
     if (cancelling === mine) {
       cancelling = null;
       button.ariaBusy = null;
@@ -164,6 +169,7 @@ export function confirmDestinationEdit(point: BookingPoint): void {
   async function send() {
     if (confirm.disabled || !current() || !ride) return;
     confirm.disabled = true;
+    confirm.ariaBusy = 'true';
     const own = {rideId: ride.id, version: change.expected_version + 1};
     ownAddressChange = own;
     try {
@@ -181,6 +187,8 @@ export function confirmDestinationEdit(point: BookingPoint): void {
       if (!current()) return;
       if (arrived) changed(null);
       else refused(failure);
+    } finally {
+      confirm.ariaBusy = null;
     }
   }
 

@@ -32,6 +32,8 @@ import {
 
 const REFRESH_MS = 140;
 const ARRIVAL_MS = 220; // the first decks of a view rise, and do not pop up
+/** So far up, a deck hides what lies under it. The common weight comes to its end slowly, and a flat twin would be seen. */
+const STANDS = 0.95;
 const ON_DECK = {first: 0.075, step: 0.002}; // metres of the route's strips above the deck
 const NO_BRIDGES: Pick<RoadStructureIndex, 'bridges'> = {bridges: []};
 
@@ -43,7 +45,7 @@ export type GradeSeparatedOptions = Partial<
 > & {
   operationalDriver?: boolean;
   onWarning?: (failure: unknown) => void;
-  /** The decks stand whole at their full height, or no longer do. */
+  /** The decks stand in their place, or no longer do. */
   onRaised?: (raised: boolean) => void;
   /** Milliseconds of a clock that never goes back. */
   now?: () => number;
@@ -129,7 +131,7 @@ export function gradeSeparatedLayer(
   const canElevate = () => isActive() && hasDecks();
 
   function reportRaised(): void {
-    const raised = canElevate() && weight() === 1;
+    const raised = canElevate() && weight() >= STANDS;
     if (raised === reportedRaised) return;
     reportedRaised = raised;
     onRaised(raised);

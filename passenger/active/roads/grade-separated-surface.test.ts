@@ -118,7 +118,7 @@ test('the first decks rise within moments, and route and car with them', async (
 });
 
 test("the renderer's flat bridges make room for raised decks, and come back with the flat map", async () => {
-  const {loaded} = surfaceOver(CITY);
+  const {loaded} = surfaceOver(CITY, {getDetailWeight: () => 0.96}); // as good as up
   const {surface, order, frame} = await loaded();
   frame();
   await Promise.resolve();

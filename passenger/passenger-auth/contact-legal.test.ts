@@ -53,6 +53,12 @@ test('a session that changed while the contact was saved is left alone', async (
   expect(saveSession).not.toHaveBeenCalled();
 });
 
+test.each([null, {}, {user: 'x'}])('the answer %o is a lost connection', async answer => {
+  const {api, saveSession} = client(answer);
+  await expect(saveGuestContact(api, fields)).rejects.toThrow('Връзката е прекъсната. Опитайте отново.');
+  expect(saveSession).not.toHaveBeenCalled();
+});
+
 test('a guest without a name is not sent', async () => {
   const {api, request} = client(null);
   await expect(saveGuestContact(api, {...fields, first_name: ' '})).rejects.toThrow('Въведи името си.');

@@ -1,3 +1,4 @@
+import {LOST} from '../../shared/in-time.ts';
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {LegalDocument, PassengerAuthConfig, UserRecord} from '../../shared/records.ts';
 import {motion} from '../app/neighbours.ts';
@@ -21,8 +22,9 @@ export async function saveGuestContact(api: ApiClient, fields: GuestContact): Pr
 
   const {accessToken, refreshToken} = api;
   const user = answer?.user;
-  const same = api.user?.id === guest.id && api.sessionIdentity === sessionIdentity && user?.id === guest.id;
-  if (!same || !accessToken || !refreshToken || user.role !== 'passenger' || user.is_guest !== true) {
+  const same = api.user?.id === guest.id && api.sessionIdentity === sessionIdentity && accessToken && refreshToken;
+  if (same && !user?.id) throw new Error(LOST); // the answer broke off, or is not the service's
+  if (!same || user?.id !== guest.id || user.role !== 'passenger' || user.is_guest !== true) {
     throw new Error('Сесията е променена. Отвори профила отново.');
   }
   api.saveSession({access_token: accessToken, refresh_token: refreshToken, user}, {refresh: true});

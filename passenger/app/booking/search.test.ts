@@ -6,7 +6,7 @@ import * as pickup from '../home/pickup.ts';
 import * as pin from '../pin/pin.ts';
 import * as changes from '../ride/ride-changes.ts';
 import {fakeMap, openShell, SESSION_CHANGES, settled} from '../shell.fixture.ts';
-import {booking, shell, TRIP} from '../state.ts';
+import {type AddressPurpose, booking, shell, TRIP} from '../state.ts';
 import {bookingDistance, bookingSuggestion} from './address-rows.ts';
 import {advance, setPoint} from './booking-steps.ts';
 import * as quote from './quote.ts';
@@ -346,6 +346,15 @@ test('a street for a home address or for a running ride leaves the booking alone
   setPoint('dropoff', HOUSE);
   expect(changes.confirmDestinationEdit).toHaveBeenCalledWith(HOUSE);
   expect(booking.dropoff).toBeNull();
+});
+
+test.each<[string, AddressPurpose, boolean]>([
+  ['a trip', TRIP, true],
+  ['a home address', {for: 'saved place', type: 'home'}, false],
+  ['a stop', {for: 'stop', index: null, point: null, current: () => true}, false],
+])('the search for %s asks only for what it needs', (_, purpose, pickup) => {
+  openDest('dropoff', {purpose});
+  expect(from.closest('[hidden]') === null).toBe(pickup);
 });
 
 test('a home address on its way to the server cannot be sent twice, and the results are back when it was refused', async () => {

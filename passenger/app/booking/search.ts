@@ -103,7 +103,7 @@ function paintPurpose(): void {
   const {purpose} = booking;
   const stop = purpose.for === 'stop';
   const screen = element('s-dest');
-  screen.dataset['stopEditor'] = String(stop);
+  element('pickup-field').hidden = stop || purpose.for === 'saved place'; // one address is asked for
   screen.setAttribute('aria-label', stop ? 'Междинна спирка' : 'Избери маршрут');
   element('inp-dropoff-name').textContent = stop ? 'Спирка' : 'До';
   element('dest-sheet-title').textContent = title(purpose);

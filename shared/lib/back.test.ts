@@ -57,6 +57,7 @@ const screen = (id: string, control: string, attributes = '') =>
 test.each([
   [screen('s-pin', 'btn-pin-back'), true, ['btn-pin-back']],
   [screen('s-rate', 'btn-skip-rating'), true, ['btn-skip-rating']],
+  [screen('s-rate', 'btn-send-rating'), true, ['btn-send-rating']], // rated: there is nothing to skip
   [screen('s-options', 'btn-opt-back', 'disabled'), false, []],
   [screen('s-options', 'btn-opt-back', 'hidden'), false, []],
   [screen('s-active', 'boarding-map'), true, ['boarding-map']],

@@ -16,6 +16,11 @@ const BACK_CONTROLS: Record<string, string> = {
   's-rate': 'btn-skip-rating',
 };
 
+/** What leads away once there is nothing left to skip: a rated trip is left by its “done”. */
+const DONE_CONTROLS: Record<string, string> = {
+  's-rate': 'btn-send-rating',
+};
+
 /** What closes that which lies over a screen for a while: the arrival window, the guide of the sign-in. */
 const COVER_CONTROLS: Record<string, string> = {
   's-active': 'boarding-map',
@@ -90,7 +95,8 @@ function stepBack(root: Document): boolean {
   if (screen) {
     if (press(root.getElementById(COVER_CONTROLS[screen.id] ?? ''))) return true;
     const control = BACK_CONTROLS[screen.id];
-    if (control) return press(root.getElementById(control));
+    const done = DONE_CONTROLS[screen.id] ?? '';
+    if (control) return press(root.getElementById(control)) || press(root.getElementById(done));
   } else if (press(root.getElementById('register-back'))) {
     return true;
   }

@@ -5,6 +5,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {Id, Instant, LiveEvent, TicketReply, TicketRequest, TicketStatus} from '../../shared/records.ts';
 import {whenReconnected} from '../app/connection.ts';
 import type {SupportOptions} from '../support/support.ts';
+import {createRequestIds} from './request-ids.ts';
 
 export const TICKETS = '/api/support/tickets';
 
@@ -45,6 +46,8 @@ export interface Submission {
   draft: string;
   /** Equal content has an equal key, and so the same request id, until the server has confirmed it. */
   key: string;
+  /** The id outlives the page: the same content may be sent again after a reload. */
+  lasting?: boolean;
   path: string;
   body(requestId: string): TicketRequest | TicketReply;
   /** The id under which the server stored it; nothing when the answer does not tell. */
@@ -78,7 +81,7 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
   let generation = 0;
   let present: (Pick<Frame, 'refresh' | 'about'> & {view: View}) | null = null;
   const drafts = new Map<string, string>();
-  const requestIds = new Map<string, string>();
+  const requestIds = createRequestIds(uuid);
   /** By draft. */
   const onTheWay = new Map<string, Promise<Id>>();
   const clocks = new Map<string, Intl.DateTimeFormat>();
@@ -131,12 +134,11 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
   }
 
   /** After a failure the same content goes out under the same request id. */
-  async function submit({key, path, body, confirmed, unconfirmed = UNCONFIRMED}: Submission): Promise<Id> {
-    const requestId = requestIds.get(key) ?? uuid();
-    requestIds.set(key, requestId);
+  async function submit({key, lasting, path, body, confirmed, unconfirmed = UNCONFIRMED}: Submission): Promise<Id> {
+    const requestId = requestIds.of(key, lasting);
     const id = confirmed(Object(await inTime(api.post(path, body(requestId)), LIMIT.change)));
     if (!isId(id)) throw new Error(unconfirmed);
-    requestIds.delete(key);
+    requestIds.confirmed(key);
     return id;
   }
 

@@ -18,10 +18,15 @@ let ids = 0;
 beforeEach(() => {
   opened = openShell();
   ids = 0;
+  sessionStorage.clear();
+  support = createSupport();
+});
+
+function createSupport() {
   const {session} = opened;
   const api = session as never;
-  support = create({api, modal, closeModal, esc, getUserId: () => session.user.id, uuid: () => `id-${++ids}`});
-});
+  return create({api, modal, closeModal, esc, getUserId: () => session.user.id, uuid: () => `id-${++ids}`});
+}
 
 afterEach(() => {
   support.invalidate();
@@ -207,6 +212,24 @@ test('the account’s deletion is asked for once, however often the button is pr
   await opened.request(TICKETS, 'POST').answer({ticket: {id: 't/1'}});
   expect(sent()[1]).toEqual(sent()[0]);
   expect(open()).toBe('Разговор с поддръжката');
+});
+
+test('a deletion request whose answer was lost is the same one after a reload, and another passenger’s is not', async () => {
+  const ask = async () => {
+    support = createSupport();
+    support.requestDeletion();
+    await settled();
+    press('delete-confirm');
+    return opened.request(TICKETS, 'POST');
+  };
+  await (await ask()).refuse();
+  const {user} = opened.session;
+  Object.assign(opened.session, {user: {id: 'kalin'}});
+  await (await ask()).refuse();
+  Object.assign(opened.session, {user});
+  await (await ask()).answer({ticket: {id: 't/1'}});
+  await (await ask()).refuse(); // a new wish
+  expect(sent().map(body => Object(body).client_request_id)).toEqual(['id-1', 'id-2', 'id-1', 'id-3']);
 });
 
 test.each<[string, () => void, () => void]>([

@@ -89,6 +89,7 @@ export function createSupportDialogs(options: DeskOptions) {
       send(sender, {
         draft: key,
         key,
+        lasting: true,
         path: TICKETS,
         body: client_request_id => ({ride_id: null, message: DELETION, client_request_id}),
         confirmed: ({ticket}) => ticket?.id,

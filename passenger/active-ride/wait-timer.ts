@@ -16,8 +16,9 @@ export function freeWaitMinutes({waiting}: RideRecord): number | null {
 
 /** Counts while the car waits and the passenger looks. */
 export function startWaitTimer(ride: RideRecord): void {
-  const since = Date.parse(ride.waiting?.arrived_at ?? ride.times?.arrived_at ?? '');
-  if (ride.status !== 'waiting' || Number.isNaN(since)) {
+  const told = [ride.waiting?.arrived_at, ride.times?.arrived_at].map(time => Date.parse(time ?? ''));
+  const since = told.find(Number.isFinite);
+  if (ride.status !== 'waiting' || since === undefined) {
     stopWaitTimer();
     paint();
     return;

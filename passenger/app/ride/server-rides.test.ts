@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {onWsMessage} from '../events.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
@@ -37,9 +38,13 @@ test('a reading that fails says so on the ride’s line, and is tried again unti
   await page.request('/api/rides/r1').refuse();
   expect(await read).toBeNull();
   expect(page.screen.activeStatus).toHaveBeenCalledWith('connection', 'Не успяхме да обновим пътуването');
+  const line = vi.fn();
+  Object.assign(scope, {activeRideConnection: line});
   await vi.advanceTimersByTimeAsync(2000);
+  expect(line).not.toHaveBeenCalled();
   await tellRides(page, [assigned({status: 'completed', version: 5})]);
-  expect(visible()).toBe('s-rate');
+  expect([visible(), line.mock.calls.length]).toEqual(['s-rate', 1]);
+  delete scope.activeRideConnection;
 });
 
 type Overtaken = [string, (page: ReturnType<typeof openRide>) => unknown];

@@ -59,6 +59,7 @@ async function readUntilSure(mine: Check): Promise<boolean> {
       mine.again = false;
       await read(mine);
     }
+    if (failures > 0) page.activeRideConnection?.(shell.ws?.connected === true); // takes the failure off its line
     failures = 0;
   } catch {
     if (!mine.session()) return false;

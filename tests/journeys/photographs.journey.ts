@@ -17,6 +17,24 @@ test('the booking map changes to photographs and back', async ({page, context, s
   expect(consoleProblems).toEqual([]);
 });
 
+test('photographs that are switched on without a connection come with it', async ({page, context, signIn}) => {
+  await context.grantPermissions(['geolocation']);
+  await context.setGeolocation({latitude: 42.1437, longitude: 24.7496, accuracy: 12});
+  await signIn(page);
+  await page.goto('/');
+  const button = page.locator('#passenger-map-satellite');
+  await expect(button).toHaveAccessibleName('Сателитна карта в 2D', {timeout: 20_000});
+  await button.tap(); // their script has to be there
+  await expect(button).toHaveAccessibleDescription('Ортофото · МЗХ', {timeout: 20_000});
+  await button.tap();
+
+  await context.setOffline(true);
+  await button.tap();
+  await expect(button).toHaveAccessibleDescription(/^(Няма снимка офлайн|Sentinel-2 · общ изглед)$/);
+  await context.setOffline(false);
+  await expect(button).toHaveAccessibleDescription('Ортофото · МЗХ', {timeout: 20_000});
+});
+
 test('photographs cover the streets, and neither a name nor the route', async ({page, consoleProblems}) => {
   await page.setViewportSize({width: 300, height: 420});
   await openBench(page, consoleProblems);

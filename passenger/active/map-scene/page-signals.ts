@@ -1,4 +1,5 @@
 import {page} from '../../../shared/page-scope.ts';
+import {whenReconnected} from '../../app/connection.ts';
 import type {MapScene} from './map-scene.ts';
 
 declare global {
@@ -16,6 +17,12 @@ export function announceCameraMotion(scene: MapScene, signal: AbortSignal): void
   const probes = page.OstrelMapMotion;
   probes.add(probe);
   signal.addEventListener('abort', () => probes.delete(probe));
+}
+
+/** Runs the work whenever there may be a connection again, until `signal`: for what a map asks for by itself. */
+export function whenOnlineAgain(work: () => void, signal: AbortSignal): void {
+  addEventListener('online', () => work(), {signal});
+  whenReconnected(work, {signal});
 }
 
 export function announceDevelopment(): void {

@@ -22,8 +22,11 @@ const corners = ([west, south, east, north]: Rectangle): LatLngBoundsExpression 
   [north, east],
 ];
 
-/** Lays the photographs into the flat map's tile pane, and keeps the view on photographed land. */
-export function addToFlatMap(map: FlatMap, tiles: PhotoTiles, {device, tileOffset, onRemoval}: Attachment): void {
+/**
+ * Lays the photographs into the flat map's tile pane, and keeps the view on photographed land. The answer asks for what
+ * needs a connection and is not there.
+ */
+export function addToFlatMap(map: FlatMap, tiles: PhotoTiles, {tileOffset, onRemoval}: Attachment): () => void {
   const L = flatMapWidget();
   keepInside(map, onRemoval);
 
@@ -43,7 +46,7 @@ export function addToFlatMap(map: FlatMap, tiles: PhotoTiles, {device, tileOffse
     onRemoval(() => void layer.remove());
     return layer;
   };
-  picture('region', REGION, 3, 1);
+  const region = picture('region', REGION, 3, 1);
   const city = picture('city', CITY, 4, 0);
 
   const blend = () => {
@@ -79,9 +82,15 @@ export function addToFlatMap(map: FlatMap, tiles: PhotoTiles, {device, tileOffse
     layer.addTo(map);
     onRemoval(() => void layer.remove());
   };
-  if (!device.online) return;
-  survey(WIDE, 6);
-  survey(DETAIL, 7);
+  let surveyed = false;
+  return () => {
+    if (!tiles.pictures.region && region.getElement()?.complete) region.setUrl(pictureOf(REGION));
+    if (!tiles.pictures.city && city.getElement()?.complete) city.setUrl(pictureOf(CITY));
+    if (surveyed) return;
+    surveyed = true;
+    survey(WIDE, 6);
+    survey(DETAIL, 7);
+  };
 }
 
 function keepInside(map: FlatMap, onRemoval: Attachment['onRemoval']): void {

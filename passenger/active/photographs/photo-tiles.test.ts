@@ -13,10 +13,10 @@ function createTiles({online = true, center = CENTRE as LngLatLike} = {}) {
   const reload = vi.fn<(failed: FailedTile[]) => void>();
   const tiles = new PhotoTiles({
     view: {level: () => view.level, center: () => view.center, bounds: () => view.bounds},
-    online,
     onCoverage: label => labels.push(label),
     reload,
   });
+  tiles.online = online;
   return {tiles, view, labels, reload};
 }
 
@@ -53,6 +53,28 @@ test('a failed tile is asked for twice more while it is in view', () => {
   tiles.failed({tile, from: 'survey'});
   view.bounds = [24.8, 42.2, 24.82, 42.21];
   vi.advanceTimersByTime(3500);
+  expect(reload).toHaveBeenCalledTimes(2);
+});
+
+test('tiles that were given up are asked for again once the connection returns', () => {
+  const {tiles, labels, reload} = createTiles({online: false});
+  const tile = tileAt(CENTRE, 16);
+  const fail = () => tiles.failed({tile, from: 'survey'});
+  for (let attempt = 0; attempt < 3; attempt++) {
+    fail();
+    vi.advanceTimersByTime(3500);
+  }
+  tiles.updateCoverage();
+  reload.mockClear();
+  tiles.reconnected();
+  expect(reload.mock.calls).toEqual([[[{tile, from: 'survey'}]]]);
+  expect(labels).toEqual(['Няма снимка офлайн', 'Снимката се зарежда']);
+
+  fail();
+  vi.advanceTimersByTime(3500);
+  expect(reload).toHaveBeenCalledTimes(2); // with all its chances
+  tiles.received(tile);
+  tiles.reconnected();
   expect(reload).toHaveBeenCalledTimes(2);
 });
 

@@ -13,7 +13,7 @@ import {
 const LEVELS = {first: 10, last: 18};
 const RETRIES = 2;
 const RETRY_MS = 3500;
-const KEPT = {received: 96, waiting: 24, retries: 96};
+const KEPT = {received: 96, waiting: 24, retries: 96, lost: 96};
 
 export interface PhotoView {
   /** Level of the tiles under the present view, not rounded. */
@@ -30,7 +30,6 @@ export interface FailedTile {
 
 interface Options {
   view: PhotoView;
-  online: boolean;
   onCoverage(label: string): void;
   reload(failed: FailedTile[]): void;
 }
@@ -39,10 +38,14 @@ interface Options {
 export class PhotoTiles {
   /** How much of the city's picture from space shows, and whether either of them is there. */
   readonly pictures = {city: false, region: false, cityOpacity: 0};
+  /** Photographs are being asked for. */
+  online = false;
   readonly #options: Options;
   readonly #received = new Map<string, true>();
   readonly #waiting = new Map<string, FailedTile>();
   readonly #retries = new Map<string, number>();
+  /** Nobody asks for them again before the connection returns. */
+  readonly #lost = new Map<string, FailedTile>();
   #label: string | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -59,6 +62,7 @@ export class PhotoTiles {
     keep(this.#received, key, true, KEPT.received);
     this.#waiting.delete(key);
     this.#retries.delete(key);
+    this.#lost.delete(key);
     this.updateCoverage();
   }
 
@@ -66,10 +70,25 @@ export class PhotoTiles {
     const key = keyOf(failure.tile);
     if (this.#received.delete(key)) this.updateCoverage();
     const spent = this.#retries.get(key) ?? 0;
-    if (spent >= RETRIES || this.#waiting.has(key) || this.#waiting.size >= KEPT.waiting) return;
+    if (this.#waiting.has(key)) return;
+    if (spent >= RETRIES || this.#waiting.size >= KEPT.waiting) {
+      keep(this.#lost, key, failure, KEPT.lost);
+      return;
+    }
     keep(this.#retries, key, spent + 1, KEPT.retries);
     this.#waiting.set(key, failure);
     this.#timer ??= setTimeout(() => this.#retryVisible(), RETRY_MS);
+  }
+
+  /** There is a connection again: every tile has all its chances anew. */
+  reconnected(): void {
+    this.online = true;
+    this.updateCoverage();
+    clearTimeout(this.#timer);
+    this.#retries.clear();
+    for (const [key, failure] of this.#lost) this.#waiting.set(key, failure);
+    this.#lost.clear();
+    this.#retryVisible();
   }
 
   updateCoverage(): void {
@@ -84,7 +103,7 @@ export class PhotoTiles {
   }
 
   #coverage(): string {
-    const {view, online} = this.#options;
+    const {view} = this.#options;
     const center = view.center();
     for (let z = Math.min(LEVELS.last, Math.round(view.level())); z >= LEVELS.first; z--) {
       if (this.has(tileAt(center, z))) return 'Ортофото · МЗХ';
@@ -92,7 +111,7 @@ export class PhotoTiles {
     const {city, region, cityOpacity} = this.pictures;
     const seen = (city && cityOpacity > 0 && holds(CITY.bounds, center)) || (region && holds(REGION.bounds, center));
     if (seen) return 'Sentinel-2 · общ изглед';
-    return online ? 'Снимката се зарежда' : 'Няма снимка офлайн';
+    return this.online ? 'Снимката се зарежда' : 'Няма снимка офлайн';
   }
 
   /** What has left the view meanwhile is asked for when somebody looks there again. */

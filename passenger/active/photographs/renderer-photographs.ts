@@ -1,4 +1,4 @@
-import type {ImageSourceSpecification, MapSourceDataEvent, RasterLayerSpecification} from 'maplibre-gl';
+import type {ImageSource, ImageSourceSpecification, MapSourceDataEvent, RasterLayerSpecification} from 'maplibre-gl';
 import type {RendererMap, Theme} from '../types.ts';
 import {
   CITY,
@@ -49,8 +49,12 @@ const TIMED = 256; // tiles on their way
 /** What stands over the photographs: the route, and every name of the flat map. */
 const ABOVE = /^journey-|-names$/;
 
-/** Lays the photographs into the renderer's style. */
-export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tileSize, onRemoval}: Attachment): void {
+/** Lays the photographs into the renderer's style. The answer asks for what needs a connection and is not there. */
+export function addToRenderer(
+  map: RendererMap,
+  tiles: PhotoTiles,
+  {device, tileSize, onRemoval}: Attachment,
+): () => void {
   const anchor = map.getLayersOrder().find(id => ABOVE.test(id));
   let theme = themeNow();
 
@@ -58,8 +62,8 @@ export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tile
     if (map.getLayer(id)) map.removeLayer(id);
     if (map.getSource(id)) map.removeSource(id);
   };
-  const addRaster = (id: string, paint: Grade) => {
-    map.addLayer({id, type: 'raster', source: id, paint: {'raster-fade-duration': 0, ...paint}}, anchor);
+  const addRaster = (id: string, paint: Grade, before = anchor) => {
+    map.addLayer({id, type: 'raster', source: id, paint: {'raster-fade-duration': 0, ...paint}}, before);
   };
   const addPicture = (id: string, {bounds, url}: {bounds: Rectangle; url: string}, paint: Grade = {}) => {
     onRemoval(remove(id));
@@ -68,7 +72,7 @@ export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tile
     Object.assign(map.getSource(id) ?? {}, {attribution: CREDITS.scene});
     addRaster(id, {...OVERVIEW_GRADES[theme], ...paint});
   };
-  const addSurvey = (id: string, {minzoom, maxzoom, bounds}: Survey) => {
+  const addSurvey = (id: string, {minzoom, maxzoom, bounds}: Survey, before: RegExp) => {
     onRemoval(remove(id));
     map.addSource(id, {
       type: 'raster',
@@ -79,7 +83,9 @@ export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tile
       maxzoom,
       attribution: CREDITS.survey,
     });
-    addRaster(id, satelliteGrades[theme]);
+    const order = map.getLayersOrder();
+    const above = order.find(layer => before.test(layer)) ?? order.find(layer => ABOVE.test(layer));
+    addRaster(id, satelliteGrades[theme], above);
   };
 
   onRemoval(remove('satellite-background'));
@@ -99,9 +105,7 @@ export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tile
     },
   );
   onRemoval(addSatelliteRegionalOrientation(map, anchor));
-  if (device.online) addSurvey('satellite-orthophoto-wide', WIDE);
   onRemoval(addSatelliteOrientation(map, anchor));
-  if (device.online) addSurvey('satellite-orthophoto', DETAIL);
 
   const blend = () => {
     const bounds = map.getBounds();
@@ -126,6 +130,19 @@ export function addToRenderer(map: RendererMap, tiles: PhotoTiles, {device, tile
   });
   watch.observe(document.documentElement, {attributeFilter: ['data-theme']});
   onRemoval(() => watch.disconnect());
+
+  return () => {
+    for (const [id, name, scene] of [
+      ['satellite-region', 'region', REGION],
+      ['satellite-overview', 'city', CITY],
+    ] as const) {
+      const source = map.getSource<ImageSource>(id);
+      if (source?.loaded() && !tiles.pictures[name]) source.updateImage({url: pictureOf(scene)}); // it had failed
+    }
+    if (map.getSource('satellite-orthophoto')) return;
+    addSurvey('satellite-orthophoto-wide', WIDE, /^satellite-(footprints|road-)/);
+    addSurvey('satellite-orthophoto', DETAIL, ABOVE);
+  };
 }
 
 interface TileNotice {

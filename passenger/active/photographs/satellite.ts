@@ -1,3 +1,4 @@
+import {whenOnlineAgain} from '../map-scene/page-signals.ts';
 import type {FlatMap, RendererMap} from '../types.ts';
 import {addToFlatMap} from './flat-photographs.ts';
 import type {LngLatLike} from './photo-areas.ts';
@@ -80,7 +81,7 @@ export function attachSatellite({map, flatMap, signal, onCoverage}: SatelliteOpt
       },
     };
     const reload = (failed: FailedTile[]) => loadAgain(map, failed);
-    const tiles = new PhotoTiles({view, online: device.online, onCoverage, reload});
+    const tiles = new PhotoTiles({view, onCoverage, reload});
 
     if (map) limitZoom(map, sharp ? 18.5 : 19, onRemoval);
     else if (flatMap) limitFlatZoom(flatMap, onRemoval);
@@ -89,15 +90,19 @@ export function attachSatellite({map, flatMap, signal, onCoverage}: SatelliteOpt
     onRemoval(() => container.classList.remove(VIEW_CLASS));
 
     const attachment: Attachment = {device, tileSize, tileOffset, onRemoval};
-    if (map) addToRenderer(map, tiles, attachment);
-    else if (flatMap) addToFlatMap(flatMap, tiles, attachment);
-
-    if (device.online) prefetch(shown, map, {view, offset, tiles, onRemoval});
+    const ask = map ? addToRenderer(map, tiles, attachment) : flatMap && addToFlatMap(flatMap, tiles, attachment);
+    const connected = () => {
+      ask?.();
+      if (!tiles.online) prefetch(shown, map, {view, offset, tiles, onRemoval});
+      tiles.reconnected();
+    };
+    if (device.online) connected();
     const update = () => tiles.updateCoverage();
     shown.on('moveend', update);
     onRemoval(() => void shown.off('moveend', update));
     update();
     onRemoval(() => tiles.stop());
+    whenOnlineAgain(connected, signal);
   } catch (failure) {
     remove();
     throw failure;

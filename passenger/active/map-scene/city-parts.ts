@@ -179,7 +179,7 @@ export interface VehicleLayerOptions {
 export interface VehicleModule {
   vehicleLayer(
     getPose: () => VehiclePose | null,
-    onFailure: (error: unknown) => void,
+    onFailure: (error: unknown, unreachable: boolean) => void,
     onReady: () => void,
     options: VehicleLayerOptions,
   ): VehicleLayer & CustomLayerInterface;

@@ -2,9 +2,11 @@ import type {ScreenPoint} from '../types.ts';
 import type {VehicleLayer, VehicleModule} from './city-parts.ts';
 import {loadOnce} from './load-once.ts';
 import type {MapScene} from './map-scene.ts';
+import {whenOnlineAgain} from './page-signals.ts';
 
 const LAYER = 'vehicle-3d';
 const LIGHT_MODE = 'Лек режим на автомобила';
+const AGAIN = 30_000; // ms until a model that was not reached is asked for once more
 
 /** The detailed car: it comes only when a close 3D view needs it, and its module with it. */
 export class VehicleModel {
@@ -16,6 +18,8 @@ export class VehicleModel {
   kept = false;
   /** The model that the present layer draws. */
   url: string | null = null;
+  /** Aborting it gives up waiting for a connection. */
+  #waiting: AbortController | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
@@ -58,8 +62,7 @@ export class VehicleModel {
           else this.attempted = false;
         } catch (failure) {
           if (!isCurrent()) return false;
-          console.warn('Vehicle model:', failure);
-          scene.options.onStatus('model', LIGHT_MODE);
+          this.#failed(failure, failure instanceof TypeError);
         } finally {
           if (isCurrent()) this.loading = false;
         }
@@ -72,6 +75,7 @@ export class VehicleModel {
   /** Takes the car off the map; the next close view loads the one that is due then. */
   retire(): void {
     if (!this.layer) return;
+    this.#waiting?.abort();
     this.#scene.map?.removeLayer(LAYER);
     this.ready = false;
     this.attempted = false;
@@ -85,16 +89,16 @@ export class VehicleModel {
     this.url = scene.vehicleModelUrl();
     const layer = vehicleLayer(
       () => (scene.vehicleModelVisible() ? scene.car.vehiclePose() : null),
-      failure => {
+      (failure, unreachable) => {
         if (!mine()) return;
-        console.warn('Vehicle model:', failure);
         this.ready = false;
-        scene.options.onStatus('model', LIGHT_MODE);
+        this.#failed(failure, unreachable);
         scene.renderPose();
       },
       () => {
         if (!mine()) return;
         this.ready = true;
+        scene.options.onStatus('model', '');
         scene.renderPose();
       },
       {
@@ -116,8 +120,31 @@ export class VehicleModel {
     map.addLayer(layer);
   }
 
+  #failed(failure: unknown, unreachable: boolean): void {
+    console.warn('Vehicle model:', failure);
+    this.#scene.options.onStatus('model', LIGHT_MODE);
+    if (unreachable) this.#awaitConnection();
+  }
+
+  /** What the network alone withheld comes with it; any other failure would only repeat itself. */
+  #awaitConnection(): void {
+    this.#waiting?.abort();
+    const waiting = new AbortController();
+    this.#waiting = waiting;
+    const again = () => {
+      waiting.abort();
+      this.retire();
+      this.attempted = false;
+      this.#scene.renderPose();
+    };
+    const timer = setInterval(() => navigator.onLine && again(), AGAIN);
+    waiting.signal.addEventListener('abort', () => clearInterval(timer));
+    whenOnlineAgain(again, waiting.signal);
+  }
+
   /** The map goes, and the layer with it. */
   leaveMap(): void {
+    this.#waiting?.abort();
     this.ready = false;
     this.loading = false;
     this.attempted = false;

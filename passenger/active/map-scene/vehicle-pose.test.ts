@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {LatLngPair, PoseFix, VehiclePose} from '../types.ts';
+import type {VehicleModule} from './city-parts.ts';
 import {FakeMap} from './renderer.fixture.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
@@ -170,6 +171,31 @@ test('from close by a passenger sees the detailed car, otherwise the compact one
   expect(drawn()[0]).toBe('3d');
   scene.rendering.displayMode = '2d';
   expect(drawn()).toEqual(['sprite', 1]);
+});
+
+test('a detailed car that the network withheld comes with the connection or after a while, a broken one never', async () => {
+  const {scene, map} = await car([{...START, ts: 1000}]);
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const vehicleLayer = vi.fn<VehicleModule['vehicleLayer']>(() => ({id: 'vehicle-3d', type: 'custom'}) as never);
+  Object.assign(scene.parts, {loadVehicle: async () => ({vehicleLayer})});
+  map.zoom = 18;
+  const fail = (unreachable: boolean) => vehicleLayer.mock.lastCall?.[1](new Error('No car'), unreachable);
+  const asked = async (ms = 100) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return vehicleLayer.mock.calls.length;
+  };
+  scene.renderPose();
+  expect(await asked()).toBe(1);
+  fail(true);
+  expect(await asked()).toBe(1);
+  dispatchEvent(new Event('online'));
+  expect(await asked()).toBe(2);
+  fail(true);
+  expect(await asked(30_000)).toBe(3);
+  fail(false);
+  dispatchEvent(new Event('online'));
+  expect(await asked(60_000)).toBe(3);
+  warn.mockRestore();
 });
 
 test('a map without the detailed car never asks for it', async () => {

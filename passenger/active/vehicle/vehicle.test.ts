@@ -140,9 +140,10 @@ test('a step that fails ends the set-up with one report and releases everything'
 
 test('a file that cannot be had is reported, unless the layer has gone', async () => {
   const first = open();
-  files[0]?.fail(new Error('Offline'));
+  const offline = new TypeError('Failed to fetch');
+  files[0]?.fail(offline);
   await settled();
-  expect(first.onFailure).toHaveBeenCalledTimes(1);
+  expect(first.onFailure.mock.calls).toEqual([[offline, true]]);
 
   const second = open();
   second.remove();

@@ -17,11 +17,12 @@ const NO_MOMENT: RidePresentationSample = {kind: null, progress: 0, active: fals
 /**
  * One car as a lit model inside the map's own frame, sharing its depth, so that houses hide it. It draws when the map
  * draws: only a moment of the ride asks for frames. `getPose` answers null to draw nothing. One of the two callbacks is
- * called, once; after a failure the layer stays empty, and the next attempt is a new layer.
+ * called, once; after a failure the layer stays empty, and the next attempt is a new layer, which is worth making when
+ * the file was `unreachable`.
  */
 export function vehicleLayer(
   getPose: () => VehiclePose | null,
-  onFailure: (error: unknown) => void,
+  onFailure: (error: unknown, unreachable: boolean) => void,
   onReady: () => void = () => {},
   {
     appearance = 'operational',
@@ -52,10 +53,10 @@ export function vehicleLayer(
     map = stage = setup = model = null;
   }
 
-  function fail(error: unknown) {
+  function fail(error: unknown, unreachable = false) {
     if (!map) return;
     release();
-    onFailure(error);
+    onFailure(error, unreachable);
   }
 
   /** A failure must never reach the map's own frame. */
@@ -74,17 +75,22 @@ export function vehicleLayer(
 
   function loadModel(owner: VehicleStage) {
     const path = passenger ? modelUrl || FLEET_MODEL : OPERATIONAL_MODEL;
-    new GLTFLoader().loadAsync(page.ostrelAssetUrl?.(path) || path).then(({scene: loaded}) => {
-      if (stage !== owner) return disposeObject(loaded);
-      guarded(() => {
-        owner.measure(loaded);
-        if (setup) return setup.take(loaded);
-        owner.adoptModel(loaded);
-        owner.scene.add(loaded);
-        begin(loaded);
-        map?.triggerRepaint();
-      });
-    }, fail);
+    new GLTFLoader().loadAsync(page.ostrelAssetUrl?.(path) || path).then(
+      ({scene: loaded}) => {
+        if (stage !== owner) return disposeObject(loaded);
+        guarded(() => {
+          owner.measure(loaded);
+          if (setup) return setup.take(loaded);
+          owner.adoptModel(loaded);
+          owner.scene.add(loaded);
+          begin(loaded);
+          map?.triggerRepaint();
+        });
+      },
+      error => {
+        if (stage === owner) fail(error, error instanceof TypeError); // which is how a request without a network ends
+      },
+    );
   }
 
   function scale(zoom: number): number {

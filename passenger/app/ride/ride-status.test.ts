@@ -2,9 +2,10 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
+import {modal} from '../dialog.ts';
 import {settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
-import {openRide, ride, visible} from './ride.fixture.ts';
+import {dialogTitle, openRide, ride, visible} from './ride.fixture.ts';
 import {finishActiveRide, onDriverPosition, renderRide, resetOrderState} from './ride-status.ts';
 import {searchingText} from './searching.ts';
 
@@ -204,6 +205,15 @@ test('a reset forgets the booking and the ride, and keeps how the passenger pays
     passengerBookingRequest: null,
   });
   expect(booking.pay.voucher).toBeUndefined();
+});
+
+test('a driver who gives the ride back takes the dialogs along', () => {
+  renderRide(ride({status: 'assigned'}));
+  modal('<h2>Чат с шофьора</h2>');
+  renderRide(ride({status: 'assigned'}));
+  expect(dialogTitle()).toBe('Чат с шофьора');
+  renderRide(ride());
+  expect([dialogTitle(), visible()]).toEqual([null, 's-searching']);
 });
 
 test('a ride whose screen is slow to load is told of in words, and shown without what it can do without', async () => {

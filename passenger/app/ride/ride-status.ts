@@ -59,6 +59,8 @@ export function renderRide(ride: RideRecord): void {
     shell.endedRides.add(ride.id);
     closeModal({instant: true});
     page.closeActiveDetails?.({animate: false});
+  } else if (isDriverBound(before) && !isDriverBound(ride)) {
+    closeModal({instant: true}); // the driver of an open chat has given the ride back
   }
   if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) page.suspendActiveRideView?.();
 

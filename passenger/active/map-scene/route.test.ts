@@ -170,6 +170,24 @@ test('the ribbon is cut at the car in the very frame that moves it', async () =>
   expect(scene.car.pose?.lat).toBe(at(100)[0]);
 });
 
+test('a road that only lost what was driven is not made anew; a finished trip and another way are', async () => {
+  const {scene, layer} = await revealed('high');
+  const made = () => layer.setRoute.mock.lastCall?.[0];
+  scene.setPose({lat: at(100)[0], lng: 24.75, ts: 1000});
+  await vi.advanceTimersByTimeAsync(20);
+  const whole = made();
+  scene.setRoute([at(130), at(200), at(400)]);
+  scene.setRoute([at(160), at(200), at(400)]);
+  expect(made()).toBe(whole);
+  scene.setRoute([at(160), at(400), at(600)]);
+  expect(made()).not.toBe(whole);
+
+  const trip = scene.route.coordinates.slice(1);
+  scene.route.recapRoute = trip;
+  scene.updateRoute();
+  expect(made()).toBe(trip);
+});
+
 test('a flag that waited for a drawn road stands when the next road only fades in', async () => {
   const {scene, flag} = await revealed('high');
   page.OstrelUiMotion = {current: () => ({tier: 'low', reduced: false}) as never};

@@ -1,4 +1,4 @@
-import {type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../route/geometry.ts';
+import {isRestOf, type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../route/geometry.ts';
 import {passengerRouteFeature} from '../route/route-presentation.ts';
 import {passengerRoutePaint} from '../style/style.ts';
 import type {Easing, LatLngPair, LngLat, MapMode, VehiclePose} from '../types.ts';
@@ -34,6 +34,8 @@ export class JourneyRoute {
 
   /** The route with a stretch of the old road in front, on which the drawn car still is. */
   #presentationRoute: readonly LngLat[] | null = null;
+  /** The list of which the ribbon is made. */
+  #ribbon: readonly LngLat[] = [];
   /** What the renderer's sources show. */
   #shown = '';
   #flat: FlatRoute | null = null;
@@ -129,12 +131,19 @@ export class JourneyRoute {
     this.#shown = key;
   }
 
-  /** Hands route and progress to the ribbon, which builds anew only for another list. */
+  /**
+   * Hands route and progress to the ribbon, which builds anew only for another list. The server's road begins anew at
+   * every fix; as long as nothing but driven road is missing, the ribbon keeps the list that it has.
+   */
   updateMotionRoute(): void {
     const {layers} = this.#scene;
-    const route = this.#drawn;
+    const progress = this.routeProgressPose();
+    const next = this.#drawn;
+    const onRoad = splitRoute(next, progress).completed.length > 0;
+    if (next !== this.#ribbon && !(onRoad && isRestOf(this.#ribbon, next))) this.#ribbon = next;
+    const route = this.#ribbon;
     layers.routeMotion?.setRoute(route, this.routePaintMode(), () => layers.bridgeRoads?.motionRuns(route));
-    layers.routeMotion?.setPose(this.routeProgressPose());
+    layers.routeMotion?.setPose(progress);
   }
 
   #updateFlat(): void {

@@ -3,6 +3,7 @@ import type {LngLat, VehiclePose} from '../types.ts';
 import {
   chooseQuality,
   interpolatePose,
+  isRestOf,
   type MeasuredFix,
   nearestRoutePoint,
   passengerVehiclePose,
@@ -152,6 +153,17 @@ test.each([
   ['has no length', [m(250, 0), m(250, 0)]],
 ])('a new route that %s stands alone', (_, next) => {
   expect(retainRoutePresentation([m(0, 0), m(1000, 0)], next, at(150, 0))).toBe(next);
+});
+
+test.each([
+  ['begins between two corners', [m(250, 0), m(300, 0), m(300, 200)], true],
+  ['carries points of its straight pieces', [m(150, 0), m(250, 0.5), m(300, 0), m(300, 100), m(300, 200)], true],
+  ['leaves a corner out', [m(250, 0), m(300, 200)], false],
+  ['ends elsewhere', [m(250, 0), m(300, 0), m(300, 190)], false],
+  ['begins before it', [m(-50, 0), m(0, 0), m(300, 0), m(300, 200)], false],
+  ['is none', [], false],
+])('a road that %s', (_, rest, expected) => {
+  expect(isRestOf([m(0, 0), m(300, 0), m(300, 200)], rest)).toBe(expected);
 });
 
 test('a detour of the old road is not put back', () => {

@@ -304,6 +304,19 @@ function continuesAlong(previous: Route, lengths: number[], joinIndex: number, j
   return walked >= 0.01;
 }
 
+/** Whether a road is only what is left of another one: it may begin anywhere on it, and goes on through every vertex. */
+export function isRestOf(road: Route, rest: Route): boolean {
+  if (rest.length < 2) return false;
+  let vertex = road.length;
+  for (let i = rest.length - 1; i >= 0; i--) {
+    const [lng, lat] = at(rest, i);
+    const [before, after] = [road[vertex - 1], road[vertex]];
+    if (before?.[0] === lng && before[1] === lat) vertex--;
+    else if (!before || !after || !(nearestRoutePoint([before, after], {lng, lat}).distanceM <= 1)) return false;
+  }
+  return true;
+}
+
 export interface RoadTurn {
   /** Along the path. */
   distance: number;

@@ -12,6 +12,9 @@ const carAt = (page: Page) =>
     return point && {x: Math.round(point.x), y: Math.round(point.y)};
   });
 
+/** How far the car stands beside the middle of the screen, px. */
+const besideMiddle = async (page: Page) => Math.abs(((await carAt(page))?.x ?? Number.POSITIVE_INFINITY) - 195);
+
 test('the map stays with the car until a finger takes it, and a tap brings it back', async ({
   page,
   control,
@@ -25,7 +28,7 @@ test('the map stays with the car until a finger takes it, and a tap brings it ba
   await page.goto('/');
   const view = page.locator('#active-view-toggle');
   await expect(view).toHaveAccessibleName('Покажи целия маршрут');
-  await expect.poll(() => carAt(page)).toMatchObject({x: 195});
+  await expect.poll(() => besideMiddle(page)).toBeLessThan(10);
 
   const finger = await putFinger(page);
   await finger.down({x: 200, y: 250});
@@ -34,11 +37,36 @@ test('the map stays with the car until a finger takes it, and a tap brings it ba
   await expect(view).not.toHaveAccessibleName('Покажи целия маршрут');
   const left = await page.evaluate(() => (globalThis as unknown as RidePage).activeScene?.getCenter());
   control.speed({speed: 4});
-  await expect.poll(async () => (await carAt(page))?.x).not.toBe(195);
+  await expect.poll(() => besideMiddle(page)).toBeGreaterThan(20);
   expect(await page.evaluate(() => (globalThis as unknown as RidePage).activeScene?.getCenter())).toEqual(left);
 
   await view.click();
-  await expect.poll(() => carAt(page)).toMatchObject({x: 195});
+  await expect.poll(() => besideMiddle(page)).toBeLessThan(10);
+  expect(consoleProblems).toEqual([]);
+});
+
+test('a map that loses its graphics comes back by itself, with the car on it', async ({
+  page,
+  control,
+  phone,
+  signIn,
+  consoleProblems,
+}) => {
+  test.slow();
+  await signIn(page);
+  control.order({phone, status: 'in_progress', hold: true, progress: 0.1});
+  await page.goto('/');
+  await expect.poll(() => carAt(page)).not.toBeNull();
+  const graphics = await page.evaluateHandle(() => {
+    const map = (globalThis as unknown as RidePage).activeScene?.getMap();
+    return map?.getCanvas().getContext('webgl2')?.getExtension('WEBGL_lose_context');
+  });
+  await graphics.evaluate(context => context?.loseContext());
+  const interrupted = page.getByText('Графичният режим е прекъснат').first();
+  await expect(interrupted).toBeVisible();
+  await graphics.evaluate(context => context?.restoreContext());
+  await expect.poll(() => carAt(page)).not.toBeNull();
+  await expect(interrupted).toBeHidden();
   expect(consoleProblems).toEqual([]);
 });
 

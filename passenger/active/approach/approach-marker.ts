@@ -66,7 +66,8 @@ export class ApproachMapMarker {
     this.#announce = announce;
   }
 
-  paint(map: RendererMap | FlatMap | null, flat: boolean, state: ApproachState | null): void {
+  /** `below` hangs the label under its place, where something else stands above it. */
+  paint(map: RendererMap | FlatMap | null, flat: boolean, state: ApproachState | null, below = false): void {
     if (!map || !state || state.kind === 'moving') {
       this.clear();
       return;
@@ -79,6 +80,7 @@ export class ApproachMapMarker {
     if (label.place.lat !== place.lat || label.place.lng !== place.lng) label.marker.move(place);
     label.place = place;
     label.expires = expires;
+    label.button.parentElement?.toggleAttribute('data-below', below);
 
     if (label.button.dataset['kind'] !== kind) {
       label.button.dataset['kind'] = kind;

@@ -17,7 +17,7 @@ import type {MapScene} from './map-scene.ts';
 import {announceDevelopment} from './page-signals.ts';
 import {type PaintedWatch, watchPainted} from './painted-watch.ts';
 import {type CreatedMap, createRendererMap} from './renderer-map.ts';
-import {tearDown} from './tear-down.ts';
+import {removeCustomLayers, tearDown} from './tear-down.ts';
 
 const ANSWER_MS = 10_000;
 const SLOW_STYLE_MS = 15_000;
@@ -213,6 +213,8 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
     frames.measureFrame();
   });
 
+  // Heard before the renderer drops its style, while our layers can still be told.
+  canvas.addEventListener('webglcontextlost', () => removeCustomLayers(map), {capture: true});
   map.on('webglcontextlost', () => {
     if (!isCurrent()) return;
     // The renderer has dropped its style and every layer of ours: nothing may be asked of it until it is built anew.

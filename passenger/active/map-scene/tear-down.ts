@@ -29,23 +29,27 @@ export function tearDown(scene: MapScene): void {
   removeMap(map);
 }
 
-/**
- * Removes a map with everything on it. The renderer does not tell custom layers that their map goes, so each is taken
- * off first, while the graphics context lives; otherwise their workers and listeners would keep the whole map.
- */
 function removeMap(map: RendererMap | null): void {
   if (!map) return;
+  removeCustomLayers(map);
+  try {
+    map.remove();
+  } catch (failure) {
+    console.warn('Map removal:', failure);
+  }
+}
+
+/**
+ * The renderer does not tell custom layers that their map goes. Each is taken off before, or its workers and listeners
+ * would keep the whole map.
+ */
+export function removeCustomLayers(map: RendererMap): void {
   for (const id of layerIds(map)) {
     try {
       if (map.getLayer(id)?.type === 'custom') map.removeLayer(id);
     } catch (failure) {
       console.warn('Map layer removal:', failure);
     }
-  }
-  try {
-    map.remove();
-  } catch (failure) {
-    console.warn('Map removal:', failure);
   }
 }
 

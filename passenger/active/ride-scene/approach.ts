@@ -1,10 +1,11 @@
 import type {DriverPosition, NavigationSnapshot, VehicleFix} from '../../../shared/records.ts';
-import type {ApproachActivity} from '../approach/approach-activity.ts';
+import type {ApproachActivity, ApproachState} from '../approach/approach-activity.ts';
 import type {ApproachMapMarker} from '../approach/approach-marker.ts';
 import type {LatLng} from '../types.ts';
 import type {Scene} from './scene.ts';
 
 const FOCUS_ZOOM = 17;
+const AT_FLAG = 30; // m; nearer than this the pickup's flag stands where the label would
 
 /** Says on the map what the coming car does, while it comes and the live events arrive. */
 export class ApproachLabel {
@@ -43,16 +44,23 @@ export class ApproachLabel {
   }
 
   paint(): void {
-    const {map, loaded, flatMap, destroyed} = this.#scene;
+    const {map, loaded, flatMap, destroyed, car, composition} = this.#scene;
     if (!this.#activity || destroyed) return;
     const now = Date.now();
-    const state = this.#comes ? this.#activity.read(now) : null;
-    this.#marker?.paint(flatMap ?? (loaded ? map : null), flatMap !== null, state);
+    const state = this.#comes ? this.#shown(this.#activity.read(now)) : null;
+    const atFlag = car.pose !== null && composition.targetDistance(car.pose) < AT_FLAG;
+    this.#marker?.paint(flatMap ?? (loaded ? map : null), flatMap !== null, state, atFlag);
     const expires = state?.expires ?? 0;
     if (expires === this.#expires) return;
     clearTimeout(this.#timer);
     this.#expires = expires;
     if (state) this.#timer = setTimeout(() => this.paint(), Math.max(1, expires - now));
+  }
+
+  /** A car that stands is drawn on its road, and its receiver may mean a house beside it. */
+  #shown(state: ApproachState | null): ApproachState | null {
+    const {targetPose} = this.#scene.car;
+    return state?.kind === 'stopped' && targetPose ? {...state, point: targetPose} : state;
   }
 
   reset(): void {

@@ -218,6 +218,29 @@ const SCENES: Record<string, () => Promise<void>> = {
     await context.close();
   },
 
+  async search() {
+    const {page, film, context} = await openStage(LOOK);
+    await toQuote(page);
+    await tap(page, '#btn-order');
+    await until(page, '#s-searching.visible');
+    await pause(page, 3500);
+    const id = await page.evaluate(() => (globalThis as unknown as {currentRide: {id: string}}).currentRide.id);
+    await film(
+      'search-words',
+      async () => {
+        service.control.ride({id, record: {dispatch_search: {state: 'waiting_for_driver'}}});
+        await until(page, '[data-search-state="waiting_for_driver"]');
+      },
+      {count: 4},
+    );
+    await pause(page, 500);
+    await film('search-cancelled', async () => {
+      service.control.ride({id, status: 'cancelled'});
+      await until(page, '#s-home.visible');
+    });
+    await context.close();
+  },
+
   async window() {
     const {page, phone, film, context} = await openStage(LOOK);
     await page.locator('#btn-where').waitFor();

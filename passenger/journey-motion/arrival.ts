@@ -98,11 +98,10 @@ export function createArrival(plate: Plate) {
       travel?.finished.then(settle, settle);
       stage.style.translate = `0 ${to}px`;
       run.slide(stage, from, to, move);
-      run.play(stage, [{opacity}, {opacity: closing ? 0 : 1}], closing ? out : into);
-      for (const element of faded) {
-        run.play(element, closing ? [{opacity: 0}, {opacity: 1}] : [{opacity: 1}, {opacity: 0}], closing ? into : out);
-      }
+      run.fade(stage, opacity, closing ? 0 : 1, closing ? out : into);
+      for (const element of faded) run.fade(element, closing ? 0 : 1, closing ? 1 : 0, closing ? into : out);
       setOpacity([stage, ...faded], '');
+      run.lead();
       run.deadline(Math.max(move.duration, wait + ms('effect')) + GRACE, end);
     });
     run.deadline(FIRST_FRAME, end);

@@ -29,6 +29,7 @@ interface Found {
   /** Writes the time of arrival that was taken off the panel to be rolled in. */
   writeTime(roll: boolean): void;
   cancelBeat: Cancel;
+  started: boolean;
   released: boolean;
 }
 
@@ -60,6 +61,7 @@ export function createFound({plate, hops, light}: {plate: Plate; hops: Hops; lig
       run: createRun(),
       writeTime: takeTime(panel),
       cancelBeat: () => {},
+      started: false,
       released: false,
     };
     found = mine;
@@ -90,6 +92,7 @@ export function createFound({plate, hops, light}: {plate: Plate; hops: Hops; lig
       return;
     }
 
+    mine.started = true;
     const distance = from - rest;
     const move = timing('surface', 'response');
     if (Math.abs(distance) >= 1) run.slide(panel, distance, 0, move);
@@ -119,6 +122,7 @@ export function createFound({plate, hops, light}: {plate: Plate; hops: Hops; lig
     ended.cancelBeat();
     ended.writeTime(false);
     plate.hide('found');
+    if (!ended.started) light.accept(null);
     after(0, () => drain(deferred));
   }
 

@@ -103,11 +103,10 @@ export function createHold(plate: Plate) {
     const step = allows('stagger') ? ms('stagger') : 0;
     trip.forEach((element, i) => {
       const delay = Math.min(i, 4) * step;
-      run.play(element, [{opacity: 0}, {opacity: 1}], {...timing('effect'), delay, fill: 'backwards'});
+      run.fade(element, 0, 1, {...timing('effect'), delay, fill: 'backwards'});
     });
     setOpacity(trip, '');
-    for (const element of controls)
-      run.play(element, [{opacity: 1}, {opacity: 0}], {...timing('exit'), fill: 'forwards'});
+    for (const element of controls) run.fade(element, 1, 0, {...timing('exit'), fill: 'forwards'});
     if (COMPLETION_RECAP) drawCheck(wrap);
 
     if (recap) {

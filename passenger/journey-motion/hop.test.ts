@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {$, leftovers, look, moving, openPage, plateTop, shift, topOf} from './stage.fixture.ts';
+import {$, leftovers, look, moving, openPage, plateTop, seen, shift, topOf, turn} from './stage.fixture.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -77,6 +77,7 @@ type Stage = ReturnType<typeof openPage>;
 test.each([
   {cut: 'a hidden page', by: ({device}: Stage) => look(device, true)},
   {cut: 'a screen without a sheet', by: ({show}: Stage) => void show('s-active')},
+  {cut: 'a phone that is turned', by: () => turn()},
   {
     cut: 'a tap on the next step right after the way back',
     by({show}: Stage) {
@@ -98,6 +99,19 @@ test.each([
     expect([landed, moved].map(({mock}) => mock.calls.length)).toEqual([1, 1]);
     expect(leftovers()).toEqual([]);
   }
+});
+
+test('where frames come late, the new sheet has its words from the first one', () => {
+  const {show} = openPage('s-home');
+  const frames: FrameRequestCallback[] = [];
+  vi.stubGlobal('requestAnimationFrame', (frame: FrameRequestCallback) => frames.push(frame));
+  show('s-searching');
+  expect(seen($('.searching-sheet'), 'opacity')).toBe('0');
+  pass(300);
+  frames[0]?.(0);
+  expect(['#passenger-booking-dock', '.searching-sheet'].map(sheet => seen($(sheet), 'opacity'))).toEqual(['0', '1']);
+  pass(1500);
+  expect(leftovers()).toEqual([]);
 });
 
 test('a hop whose first frame never comes lands by itself', () => {

@@ -14,7 +14,6 @@ export type HopKind = 'plate' | 'to-stack' | 'from-stack' | 'edge';
 
 const BELOW = 64; // px under the window, where a surface waits or ends
 const LIP = 24; // px of the plate that show when the options sheet leaves
-const LEAD = 1000 / 60; // ms; the first frame already shows movement
 const FIRST_FRAME = 1400; // ms that it may take to come
 const GRACE = 80; // ms between the end of the last part and the landing
 
@@ -174,12 +173,13 @@ export function createHops(plate: Plate) {
     }
 
     const out = {...timing('handoff', 'exit'), fill: 'forwards'} as const;
-    // out before in; what is half gone already keeps the new content waiting for half as long
+    // Out before in; what is half gone already keeps the new content waiting for half as long. Nothing waits until the
+    // options have fallen away: the plate above them would be bare.
     const left = Math.max(0, ...mine.leave.map(({style}) => Number(style.opacity || 1)));
     const wait = left * Math.max(ms('handoffDelay'), ms('handoff'));
     const into = {...timing('effect'), delay: wait, fill: 'backwards'} as const;
-    for (const element of mine.leave) run.play(element, [{opacity: element.style.opacity || 1}, {opacity: 0}], out);
-    for (const element of mine.enter) run.play(element, [{opacity: element.style.opacity || 0}, {opacity: 1}], into);
+    for (const element of mine.leave) run.fade(element, element.style.opacity || 1, 0, out);
+    for (const element of mine.enter) run.fade(element, element.style.opacity || 0, 1, into);
     setOpacity([...mine.leave, ...mine.enter], '');
 
     for (const {rider, by} of moved) {
@@ -187,9 +187,9 @@ export function createHops(plate: Plate) {
       if (Math.abs(by) >= 1) run.slide(rider, by, 0, response);
     }
 
+    run.lead();
     mine.started = true;
     drain(mine.starting);
-    for (const animation of run.animations) animation.currentTime = LEAD;
     if (kind === 'plate') watch(mine, box.bottom - box.top + rest);
 
     const surfaces = kind === 'to-stack' ? Math.max(ms('exit'), ms('surface')) : ms('surface');

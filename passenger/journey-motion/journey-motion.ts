@@ -12,7 +12,7 @@ import {createPinLift} from './pin.ts';
 import {byId, floating, hasSheet, isVisible, sheetOf} from './places.ts';
 import {createPlate} from './plate.ts';
 import {createPushes} from './push.ts';
-import {stopAll} from './run.ts';
+import {nextFrame, stopAll} from './run.ts';
 import {allows, motionIs, ms, scaled} from './runtime.ts';
 import {firstLight, firstRender, reveal, stars, themeChange} from './showings.ts';
 
@@ -67,6 +67,7 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
   let handled: string | null = null;
   let swapping = false;
   let changes = 0;
+  let width = innerWidth;
 
   function applying(screen: string, apply: Work): void {
     handled = screen;
@@ -192,6 +193,14 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
     dialogs.finishAll();
   }
 
+  /** A phone that is turned has other places for everything; a keyboard takes only from the height. */
+  function resized(): void {
+    if (innerWidth === width) return;
+    width = innerWidth;
+    cutShort();
+    nextFrame(light.turn);
+  }
+
   /** A finger on a sheet that it can drag takes the sheet over, and finds it in its place. */
   function grasped({target}: PointerEvent): void {
     if (!(target instanceof Element) || !target.closest('[data-sheet-riders]')) return;
@@ -208,6 +217,7 @@ export function create({swapHops = SWAP_HOPS}: {swapHops?: readonly string[]} = 
   );
   document.addEventListener('visibilitychange', () => document.hidden && cutShort(), {signal});
   addEventListener('pagehide', cutShort, {signal});
+  addEventListener('resize', resized, {signal});
   matchMedia('(prefers-reduced-motion: reduce)').addEventListener('change', ({matches}) => matches && cutShort(), {
     signal,
   });

@@ -2,7 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {Aura} from '../../shared/aura/aura.ts';
 import {page} from '../../shared/page-scope.ts';
-import {$, type Device, openPage, shift} from './stage.fixture.ts';
+import {$, type Device, look, openPage, shift, turn} from './stage.fixture.ts';
 
 const scripts: HTMLScriptElement[] = [];
 
@@ -110,6 +110,32 @@ test('the light goes over to the ride panel, waits for the car and gathers there
   expect(motion.foundReveal({point: null})).toBe(false);
   fade();
   expect([document.querySelector('.journey-aura'), mount.mock.calls.length]).toEqual([null, 1]);
+});
+
+test('the light stays on the sheet’s edge when the phone is turned', async () => {
+  const {arrive} = glow();
+  const {motion} = openPage('s-searching');
+  motion.aura('searching');
+  await arrive();
+  const canvas = $('.journey-aura');
+  const before = Number.parseFloat(canvas.style.top);
+  $('.searching-sheet').className = 'searching-sheet turned';
+  turn();
+  await vi.advanceTimersByTimeAsync(16);
+  expect(before - Number.parseFloat(canvas.style.top)).toBe(460);
+});
+
+test('a driver found in the moment in which the page is hidden leaves no light burning', async () => {
+  const {view, arrive} = glow();
+  const {motion, device, show} = openPage('s-searching');
+  motion.aura('searching');
+  await arrive();
+  const from = motion.foundFrom();
+  show('s-active');
+  motion.found($('#active-arrival-panel'), {from});
+  look(device, true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(view.stop).toHaveBeenCalledOnce();
 });
 
 test('without a car to show the light goes out by itself, and so it does on the way home', async () => {

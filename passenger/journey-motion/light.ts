@@ -33,6 +33,8 @@ export function createLight(hops: Hops) {
   let tap: {x: number; time: number} | null = null;
   let rider: Animation | null = null;
   const timers: Cancel[] = [];
+  /** The sheet grows and shrinks with its words, and turns with the phone. */
+  const sheetSize = new ResizeObserver(() => follow());
 
   const allowed = () => motionIs.on && tier() !== 'low' && !savesData();
   const theme = () => (document.documentElement.dataset['theme'] === 'light' ? 'day' : 'night');
@@ -108,7 +110,10 @@ export function createLight(hops: Hops) {
   }
 
   function shine(): void {
-    if (!canvas || !view || !place('s-searching', sheetOf('s-searching'), INTO_SHEET)) return;
+    const sheet = sheetOf('s-searching');
+    const box = lie();
+    if (!sheet || !view || !box) return;
+    sheetSize.observe(sheet);
     const hop = hops.current();
     if (hop?.to === 's-searching') {
       const rise = () => {
@@ -118,7 +123,22 @@ export function createLight(hops: Hops) {
       if (hop.started) rise();
       else hop.starting.push(rise);
     }
+    view.start();
+    sendRing(box);
+    hops.afterHop(follow); // the map's credits travel too
+  }
 
+  function follow(): void {
+    if (mode !== 'searching' || !canvas) return;
+    const before = line;
+    const shift = shiftOf(canvas);
+    lie();
+    if (shift !== 0 && line !== before) ride(before + shift - line, timing('surface', 'response')); // as the sheet does
+  }
+
+  /** Along the searching sheet, clear of the map's credits; the answer is where. */
+  function lie(): DOMRect | null {
+    if (!canvas || !view || !place('s-searching', sheetOf('s-searching'), INTO_SHEET)) return null;
     const box = canvas.getBoundingClientRect();
     const credits = document.querySelector(CREDITS)?.getBoundingClientRect();
     view.keepClear(
@@ -131,8 +151,7 @@ export function createLight(hops: Hops) {
           }
         : null,
     );
-    view.start();
-    sendRing(box);
+    return box;
   }
 
   /** The order goes out from under the passenger's finger. */
@@ -153,6 +172,7 @@ export function createLight(hops: Hops) {
     if (mode === 'off' && !canvas?.isConnected) return;
     mode = 'off';
     clearTimers();
+    sheetSize.disconnect();
     if (view) view.stop();
     else idle();
   }
@@ -171,6 +191,7 @@ export function createLight(hops: Hops) {
     }
     mode = 'accepted';
     clearTimers();
+    sheetSize.disconnect();
     const before = line + shiftOf(canvas);
     const placed = panel !== null && place('s-active', byId('active-arrival-panel'), INTO_PANEL, panel.top);
     if (placed) ride(before - line, panel.timing);
@@ -197,6 +218,15 @@ export function createLight(hops: Hops) {
   return {
     prefetch,
     off,
+
+    /** The window has another shape. */
+    turn(): void {
+      stop(rider);
+      follow();
+      if (mode === 'accepted') place('s-active', byId('active-arrival-panel'), INTO_PANEL);
+      idle();
+    },
+
     accept,
     gather,
     isOn: () => mode !== 'off',

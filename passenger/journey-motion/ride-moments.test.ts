@@ -123,7 +123,9 @@ test('the window rises from the panel as it stood before it grew for the arrival
   expect(windowOf(opened).open()).toBe(true);
   void opened.motion.arrivalSettled()?.then(settled);
   expect([plateTop(), shift(stage()), seen(stage(), 'opacity')]).toEqual([490, 490, '0']);
-  await vi.advanceTimersByTimeAsync(FRAME + 330);
+  pass(FRAME);
+  expect(Number(seen(stage(), 'opacity'))).toBeGreaterThan(0); // no frame shows a bare plate
+  await vi.advanceTimersByTimeAsync(330);
   expect([settled.mock.calls.length, shift(stage())]).toEqual([1, 0]);
   pass(500);
   expect(leftovers()).toEqual([]);
@@ -144,7 +146,7 @@ test('a window that is opened again while it closes turns back from where it is 
   expect([stage().hidden, opened.motion.arrivalRunning()]).toEqual([false, 'open']);
   expect(shift(stage())).toBeCloseTo(place, -1);
   pass(FRAME);
-  expect(shift(stage())).toBeCloseTo(place, -1);
+  expect(place - shift(stage())).toBeLessThan(10);
 
   pass(50);
   const back = shift(stage());

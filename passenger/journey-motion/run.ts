@@ -58,13 +58,20 @@ export function stopAll(): void {
   for (const animation of running) stop(animation);
 }
 
+const LEAD = 1000 / 60; // ms; the first frame already shows movement
+const LATE = 100; // ms to the first frame, after which the machine is too busy for fades
+
 /** One motion under way. Its animations, frames and timers end together, and it ends once. */
 export interface Run {
   readonly over: boolean;
   readonly animations: Animation[];
   play(element: Element | null, keyframes: Keyframe[], timing: Timing): Animation | null;
+  /** Fades an element, or puts it at the end of its fade where frames are late: nobody looks at a bare surface. */
+  fade(element: Element | null, from: string | number, to: number, timing: Timing): Animation | null;
   /** Slides an element vertically; both places are px from where it rests. */
   slide(element: Element | null, from: number, to: number, timing: Timing): Animation | null;
+  /** Takes everything that has been started one frame on. */
+  lead(): void;
   frame(work: Work): void;
   after(delay: number, work: Work): void;
   /** The latest moment of its end; a newer one replaces it. */
@@ -76,6 +83,8 @@ export interface Run {
 export function createRun(): Run {
   const animations: Animation[] = [];
   const pending: Cancel[] = [];
+  const began = performance.now();
+  let late = false;
   let withdraw: Cancel = () => {};
   let over = false;
 
@@ -89,9 +98,20 @@ export function createRun(): Run {
       if (animation) animations.push(animation);
       return animation;
     },
+    fade: (element, from, to, timing) =>
+      run.play(element, [{opacity: from}, {opacity: to}], late ? {...timing, delay: 0, duration: 0} : timing),
     slide: (element, from, to, timing) =>
       run.play(element, [{translate: `0 ${from}px`}, {translate: `0 ${to}px`}], timing),
-    frame: work => void pending.push(nextFrame(work)),
+    lead() {
+      for (const animation of animations) animation.currentTime = LEAD;
+    },
+    frame(work) {
+      const draw = () => {
+        late = performance.now() - began > LATE;
+        work();
+      };
+      pending.push(nextFrame(draw));
+    },
     after: (delay, work) => void pending.push(after(delay, work)),
     deadline(delay, end) {
       withdraw();

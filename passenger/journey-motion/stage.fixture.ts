@@ -88,7 +88,7 @@ class TimedAnimation {
     const before = time < 0 && fill !== 'backwards' && fill !== 'both';
     const after = time >= Number(duration) && fill !== 'forwards' && fill !== 'both';
     if (this.cancelled || first == null || last == null || before || after) return null;
-    const progress = Math.min(1, Math.max(0, time / Number(duration)));
+    const progress = duration === 0 ? 1 : Math.min(1, Math.max(0, time / Number(duration)));
     const numbers = (value: unknown) => String(value).split(' ').map(Number.parseFloat);
     const starts = numbers(first);
     const mixed = numbers(last).map((end, i) => (starts[i] ?? 0) + (end - (starts[i] ?? 0)) * progress);
@@ -195,6 +195,12 @@ export type Show = (screen: string) => ReturnType<typeof vi.fn>;
 export function look(device: Device, away: boolean): void {
   device.hidden = away;
   document.dispatchEvent(new Event('visibilitychange'));
+}
+
+/** Gives the window its other shape. */
+export function turn(): void {
+  globalThis.innerWidth = globalThis.innerWidth === WINDOW.width ? WINDOW.height : WINDOW.width;
+  dispatchEvent(new Event('resize'));
 }
 
 /** Marks, styles and locks that a motion may only lend; nothing of them may stay. */

@@ -1,5 +1,7 @@
+import {page} from '../../shared/page-scope.ts';
 import type {MapStatusKind} from '../active/types.ts';
 import {element} from '../app/library.ts';
+import {isFinished} from '../app/ride/ride-record.ts';
 import {continueMapHandoff, mapHandoffWaits, revealActiveMap} from './booking-map-hold.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
@@ -14,6 +16,7 @@ let captionTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Takes what the map reports of itself; an empty text withdraws its kind. */
 export function activeStatus(kind: MapStatusKind, text: string): void {
+  if (kind === 'connection' && text && isFinished(page.currentRide)) return; // its last question came too late
   if (kind === 'ready') for (const settled of ['loading', 'error', 'degraded']) activeMessages.delete(settled);
   if (kind === 'loading' && text && !activeMessages.has('loading')) {
     active.activeMapReady = false;

@@ -107,6 +107,10 @@ test('a fault of the map is told before anything else, with a way out', () => {
   expect([said('active-map-status-text'), said('active-map-retry')]).toEqual(['Последна известна позиция', null]);
   onStatus?.('gps', '');
   expect(said('active-map-status')).toBeNull();
+
+  Object.assign(globalThis, {currentRide: ride({status: 'completed'})});
+  onStatus?.('connection', 'Обновяването на маршрута не успя');
+  expect(said('active-map-status')).toBeNull(); // the ride is over
 });
 
 test('only a map that takes long says that it loads', () => {

@@ -71,5 +71,6 @@ test('the taxi that arrives has a window, which the passenger may leave and take
   await expect(page.locator('#boarding-experience')).toBeHidden();
 
   expect(fetched.filter(address => /boarding-scene|boarding\.glb/.test(address))).toEqual([]);
-  expect(consoleProblems).toEqual([]);
+  // the map may ask for the way of a ride that has just ended
+  expect(consoleProblems.filter(problem => !problem.includes('409'))).toEqual([]);
 });

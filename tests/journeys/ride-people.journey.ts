@@ -10,6 +10,7 @@ test('passenger and driver talk, a lost answer repeats nothing, and others follo
   phone,
   signIn,
 }) => {
+  test.slow(); // the ride's map is drawn by the processor
   await signIn(page);
   const {id} = control.order({phone, status: 'assigned', hold: true});
   await page.goto('/');

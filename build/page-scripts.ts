@@ -42,8 +42,8 @@ export const PAGE_SCRIPTS: PageFile[] = [
   {path: '/active-ride.js', source: 'passenger/active-ride/index.ts', soon: true},
   {path: '/support.js', source: 'passenger/support/index.ts', soon: true},
   {path: '/shared/corporate-center-picker.js', source: 'shared/corporate-center-picker/index.ts'},
-  {path: '/booking-fee.js', source: 'passenger/booking-fee/index.ts'},
-  {path: '/tariff-details.js', source: 'passenger/tariff-details/index.ts'},
+  {path: '/booking-fee.js', source: 'passenger/booking-fee/index.ts', soon: true},
+  {path: '/tariff-details.js', source: 'passenger/tariff-details/index.ts', soon: true},
   {path: '/journey-motion.js', source: 'passenger/journey-motion/index.ts'},
   {path: '/passenger-language.js', source: 'passenger/passenger-language/index.ts'},
   {path: '/passenger-auth.js', source: 'passenger/passenger-auth/index.ts'},
@@ -68,7 +68,7 @@ export const PAGE_STYLES: PageFile[] = [
   {path: '/ride-updates.css', source: 'passenger/ride-updates/ride-updates.css', soon: true},
   {path: '/passenger-auth.css', source: 'passenger/passenger-auth/passenger-auth.css'},
   {path: '/journey-motion.css', source: 'passenger/journey-motion/journey-motion.css'},
-  {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css'},
+  {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css', soon: true},
   {path: '/finish.css', source: 'passenger/app/ride/finish.css'},
 ].filter(written);
 

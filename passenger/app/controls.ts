@@ -1,7 +1,6 @@
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import type {Support} from '../support/support.ts';
 import {show, toast, visibleScreen} from './library.ts';
 import {fetchRestOfPage} from './rest-of-page.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
@@ -30,7 +29,7 @@ export function bindControls(): void {
     'booking-tariffs': openPassengerTariffs,
     'btn-history-back': backToDrawer,
     'btn-profile-back': backToDrawer,
-    'profile-delete-request': () => withSupport(support => support.requestDeletion()),
+    'profile-delete-request': () => withPart('support', NO_SUPPORT, support => support.requestDeletion()),
   };
   for (const [id, press] of Object.entries(controls)) document.getElementById(id)?.addEventListener('click', press);
 }
@@ -46,21 +45,27 @@ export function bindRecentRows(): void {
   }
 }
 
-export function openSupport(ride?: RideRecord | null): void {
-  void withSupport(support => (ride ? support.compose(ride) : support.openList()));
-}
+const NO_SUPPORT = 'Поддръжката не е заредена. Обнови приложението.';
 
-/** Its script comes after the first screen, and a bad line can have lost it. */
-async function withSupport(use: (support: Support) => void): Promise<void> {
-  const from = visibleScreen();
-  if (!shell.support) await fetchRestOfPage();
-  if (visibleScreen() !== from) return;
-  if (shell.support) use(shell.support);
-  else toast('Поддръжката не е заредена. Обнови приложението.', 'error');
+export function openSupport(ride?: RideRecord | null): void {
+  void withPart('support', NO_SUPPORT, support => (ride ? support.compose(ride) : support.openList()));
 }
 
 export function openPassengerTariffs({currentTarget}: Event): void {
   const opener = currentTarget instanceof HTMLElement ? currentTarget : null;
-  if (shell.tariffDetails) shell.tariffDetails.open({opener});
-  else toast('Цените не са заредени. Отвори приложението отново.', 'error');
+  void withPart('tariffDetails', 'Цените не са заредени. Отвори приложението отново.', prices => prices.open({opener}));
+}
+
+/** Its script comes after the first screen, and a bad line can have lost it. */
+async function withPart<Name extends 'support' | 'tariffDetails'>(
+  name: Name,
+  missing: string,
+  use: (part: NonNullable<(typeof shell)[Name]>) => void,
+): Promise<void> {
+  const from = visibleScreen();
+  if (!shell[name]) await fetchRestOfPage();
+  if (visibleScreen() !== from) return;
+  const part = shell[name];
+  if (part) use(part);
+  else toast(missing, 'error');
 }

@@ -125,7 +125,9 @@ function deviceStorage(): Storage | null {
 
 function createHelpers() {
   const {api} = shell;
-  shell.tariffDetails = page.TariffDetails?.create({api}) ?? null;
+  whenPublished('TariffDetails', ({create}) => {
+    shell.tariffDetails = create({api});
+  });
   whenPublished('PassengerSupport', ({create}) => {
     shell.support = create({api, modal, closeModal, esc, getUserId: () => api.user?.id ?? null});
   });

@@ -53,6 +53,8 @@ function screenChanged(screen: ScreenId): void {
   afterHop(() => focusHeading(screen));
 }
 
+let byKeys = false;
+
 /**
  * The focus that went with the last screen's controls goes to the heading of the new one, so that keyboard and screen
  * reader go on from there. A page that has just been opened is read from its beginning.
@@ -65,6 +67,7 @@ function focusHeading(screen: ScreenId) {
   const heading = [...headings].find(each => each.checkVisibility({visibilityProperty: true}));
   if (!heading) return;
   heading.tabIndex = -1;
+  heading.toggleAttribute('data-unasked', !byKeys); // what takes the focus from here shows a ring to those who need it
   heading.focus({preventScroll: true});
 }
 
@@ -151,6 +154,9 @@ function dropBootPreview() {
 }
 
 export function bindScreens(): void {
+  for (const input of ['keydown', 'pointerdown']) {
+    addEventListener(input, () => (byKeys = input === 'keydown'), {capture: true, passive: true});
+  }
   document.addEventListener('screenchange', event => {
     if (event instanceof CustomEvent) screenChanged(event.detail);
   });

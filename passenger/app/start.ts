@@ -14,7 +14,7 @@ import {bindPosition} from './device-position.ts';
 import {closeModal, modal} from './dialog.ts';
 import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
-import {readFirstLists} from './home/home-places.ts';
+import {readListsAhead} from './home/home-places.ts';
 import {bindPickup} from './home/pickup.ts';
 import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-controls.ts';
@@ -148,7 +148,7 @@ function mountIdentity() {
       cancelPassengerOtp();
       api.saveSession(grant);
       bindPassengerSession();
-      void readFirstLists().then(boot).catch(reportError);
+      void readListsAhead().then(boot).catch(reportError);
     },
     onGoogleLinked({ok, message = ''}) {
       if (ok) toast('Google е свързан.', 'success');

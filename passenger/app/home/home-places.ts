@@ -170,19 +170,18 @@ export async function saveFavorite(point: BookingPoint): Promise<boolean> {
 const ROOM_KEPT = 'kx_passenger_home_lists';
 const LISTS = ['home-saved-places', 'recent-list'];
 
-const FIRST_LISTS = 700; // ms that the first home waits for them
+const AHEAD = 700; // ms that home waits for them after a sign-in
 
-/** Null before the first home. */
-function listsLastTime(): string[] | null {
+function listsLastTime(): string[] {
   try {
-    return localStorage.getItem(ROOM_KEPT)?.split(' ') ?? null;
+    return localStorage.getItem(ROOM_KEPT)?.split(' ') ?? LISTS;
   } catch {
     return LISTS;
   }
 }
 
 function keepRoom(): void {
-  for (const id of listsLastTime() ?? LISTS) document.getElementById(id)?.setAttribute('data-awaited', '');
+  for (const id of listsLastTime()) document.getElementById(id)?.setAttribute('data-awaited', '');
 }
 
 function noteRoom(): void {
@@ -206,18 +205,14 @@ function giveRoomBack(): void {
   for (const id of LISTS) if (element(id).dataset['awaited'] === 'nothing') element(id).removeAttribute('data-awaited');
 }
 
-/** Reads both lists ahead of the first home on this device, so that it comes up whole. */
-export async function readFirstLists(): Promise<void> {
-  if (listsLastTime()) return;
+/** Reads both lists while the sign-in still shows: nobody knows yet which ones this passenger has. */
+export async function readListsAhead(): Promise<void> {
   const current = passengerSession();
   const history = ask('GET', '/api/rides', {read: ridesFrom}).then(
     rides => current() && rememberHistory(rides),
     () => undefined, // home asks again
   );
-  await Promise.race([
-    Promise.all([history, loadSavedPlaces()]),
-    new Promise(resolve => setTimeout(resolve, FIRST_LISTS)),
-  ]);
+  await Promise.race([Promise.all([history, loadSavedPlaces()]), new Promise(resolve => setTimeout(resolve, AHEAD))]);
 }
 
 const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]}>();

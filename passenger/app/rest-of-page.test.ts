@@ -32,3 +32,24 @@ test('what comes soon keeps its place, and what is lost is fetched again by whoe
   await fetchRestOfPage();
   expect([isRestMissing(), met.mock.calls.length]).toEqual([false, 1]);
 });
+
+test('a script that hangs is not asked for twice, and is met however late it comes', async () => {
+  vi.useFakeTimers();
+  document.head.innerHTML = '<link rel="soon-script" href="/one.js">';
+  const asked: Part[] = [];
+  vi.spyOn(HTMLLinkElement.prototype, 'after').mockImplementation(part => void asked.push(part as Part));
+  const met = vi.fn();
+  whenPublished('modal', met);
+  const first = fetchRestOfPage();
+  await vi.advanceTimersByTimeAsync(20_000);
+  await first;
+  void fetchRestOfPage();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([asked.length, isRestMissing()]).toEqual([1, true]);
+
+  Object.assign(globalThis, {modal: () => {}});
+  asked[0]?.onload?.(new Event('load'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect([isRestMissing(), met.mock.calls.length]).toEqual([false, 1]);
+  vi.useRealTimers();
+});

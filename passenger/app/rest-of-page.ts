@@ -17,9 +17,10 @@ let coming: Promise<void> | null = null;
 
 /** Settles when they are there, or could not come; those that are missing are fetched again by the next call. */
 export function fetchRestOfPage(): Promise<void> {
-  coming ??= Promise.all(missing().map(bring)).then(() => {
+  const parts = () => missing().map(mark => inTime(bring(mark)).catch(() => undefined));
+  coming ??= Promise.all(parts()).then(() => {
     coming = null;
-    for (const meet of expected) if (meet()) expected.delete(meet);
+    meetExpected();
   });
   return coming;
 }
@@ -31,7 +32,12 @@ export function fetchRestAfterStart(): void {
   else addEventListener('load', fetchRest, {once: true});
 }
 
-async function bring(mark: HTMLLinkElement): Promise<void> {
+/** Asked for and neither here nor lost. One that only hangs is not asked for twice: both would run in the end. */
+const asked = new WeakMap<HTMLLinkElement, Promise<unknown>>();
+
+function bring(mark: HTMLLinkElement): Promise<unknown> {
+  const known = asked.get(mark);
+  if (known) return known;
   const part =
     mark.rel === 'soon-script'
       ? Object.assign(document.createElement('script'), {src: mark.href}) // one that hangs must not hold up the others
@@ -41,15 +47,25 @@ async function bring(mark: HTMLLinkElement): Promise<void> {
     part.onerror = reject;
   });
   mark.after(part);
-  try {
-    await inTime(loaded);
-    mark.remove();
-  } catch {
-    part.remove();
-  }
+  const settled = loaded.then(
+    () => {
+      mark.remove();
+      if (!coming) meetExpected(); // later than anybody waited for it
+    },
+    () => {
+      asked.delete(mark);
+      part.remove();
+    },
+  );
+  asked.set(mark, settled);
+  return settled;
 }
 
 const expected = new Set<() => boolean>();
+
+function meetExpected(): void {
+  for (const meet of expected) if (meet()) expected.delete(meet);
+}
 
 /** Does the work as soon as a script has published the name. */
 export function whenPublished<Name extends keyof PageNames>(

@@ -179,12 +179,15 @@ export function releaseBookingMapAfterAccept(): void {
   root.inert = Boolean(root.hidden);
 }
 
-/** Puts a place into the middle of what a sheet leaves free of the map: pixels from the middle of the window. */
+/**
+ * Puts a place into the middle of what a sheet leaves free of the map: pixels from the middle of the window. A sheet
+ * that is still on its way counts as landed.
+ */
 export function homeFocus(sheet = element('passenger-booking-dock')): [x: number, y: number] {
-  const dock = sheet.getBoundingClientRect();
-  if (dock.height === 0) return [0, 0];
+  const {offsetTop: top, offsetLeft: left, offsetWidth: width, offsetHeight: height} = sheet;
+  if (height === 0) return [0, 0];
   if (window.matchMedia('(orientation: landscape) and (min-width: 480px)').matches)
-    return [Math.round(dock.right / 2), 0];
-  const covered = Math.min(window.innerHeight - dock.top, window.innerHeight * 0.6);
+    return [Math.round((left + width) / 2), 0];
+  const covered = Math.min(window.innerHeight - top, window.innerHeight * 0.6);
   return [0, -Math.round(covered / 2)];
 }

@@ -53,8 +53,6 @@ function screenChanged(screen: ScreenId): void {
   afterHop(() => focusHeading(screen));
 }
 
-let byKeys = false;
-
 /**
  * The focus that went with the last screen's controls goes to the heading of the new one, so that keyboard and screen
  * reader go on from there. A page that has just been opened is read from its beginning.
@@ -67,7 +65,7 @@ function focusHeading(screen: ScreenId) {
   const heading = [...headings].find(each => each.checkVisibility({visibilityProperty: true}));
   if (!heading) return;
   heading.tabIndex = -1;
-  heading.toggleAttribute('data-unasked', !byKeys); // what takes the focus from here shows a ring to those who need it
+  heading.dataset['unasked'] = '';
   heading.focus({preventScroll: true});
 }
 
@@ -154,8 +152,10 @@ function dropBootPreview() {
 }
 
 export function bindScreens(): void {
+  // Where a control takes the focus by itself, only those who go by keys see its ring.
   for (const input of ['keydown', 'pointerdown']) {
-    addEventListener(input, () => (byKeys = input === 'keydown'), {capture: true, passive: true});
+    const note = () => document.documentElement.toggleAttribute('data-by-keys', input === 'keydown');
+    addEventListener(input, note, {capture: true, passive: true});
   }
   document.addEventListener('screenchange', event => {
     if (event instanceof CustomEvent) screenChanged(event.detail);

@@ -147,7 +147,9 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
     const descends = byPassenger && !frame.hidden && motion?.arrivalClose?.(frame, {after: put}) === true;
     frame.toggleAttribute('data-fades', !descends);
     if (!descends) put();
-    if (held && focusBefore instanceof HTMLElement) focusBefore.focus({preventScroll: true});
+    if (!held) return;
+    const there = focusBefore instanceof HTMLElement && focusBefore !== document.body && focusBefore.checkVisibility();
+    (there ? (focusBefore as HTMLElement) : element('active-title')).focus({preventScroll: true});
   }
 
   /** Once the window stands, the keyboard and the reader's cursor go to what comes next, unless they were moved. */

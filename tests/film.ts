@@ -68,6 +68,15 @@ async function openStage({theme = 'dark', viewport = PHONE.viewport} = {}): Prom
     },
     {...grant, theme},
   );
+  // an animation that starts in a film waits for its next picture, however long the machine takes for one
+  await context.addInitScript(() => {
+    const {animate} = Element.prototype;
+    Element.prototype.animate = function (...how) {
+      const animation = animate.apply(this, how);
+      if (document.documentElement.hasAttribute('data-filmed')) animation.pause();
+      return animation;
+    };
+  });
   const page = await context.newPage();
   page.on('pageerror', error => console.log('page error:', error.message));
   page.on('console', message => {
@@ -92,6 +101,9 @@ async function openStage({theme = 'dark', viewport = PHONE.viewport} = {}): Prom
         );
         if (paused) break;
       }
+      const filmed = (on: boolean) =>
+        page.evaluate(now => document.documentElement.toggleAttribute('data-filmed', now), on);
+      await filmed(true);
       const pictures = [await page.screenshot()];
       await act();
       for (let i = 0; i < count; i++) {
@@ -102,6 +114,7 @@ async function openStage({theme = 'dark', viewport = PHONE.viewport} = {}): Prom
         pictures.push(await page.screenshot());
         await cuts[i + 1]?.();
       }
+      await filmed(false);
       await page.clock.resume();
       await page.evaluate(() => {
         for (const animation of document.getAnimations()) if (animation.playState === 'paused') animation.play();

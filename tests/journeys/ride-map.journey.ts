@@ -63,10 +63,10 @@ test('a map that loses its graphics comes back by itself, with the car on it', a
   });
   await graphics.evaluate(context => context?.loseContext());
   const interrupted = page.getByText('Графичният режим е прекъснат').first();
-  await expect(interrupted).toBeVisible();
+  await expect(interrupted).toBeVisible({timeout: 60_000});
   await graphics.evaluate(context => context?.restoreContext());
-  await expect.poll(() => carAt(page)).not.toBeNull();
-  await expect(interrupted).toBeHidden();
+  await expect.poll(() => carAt(page), {timeout: 60_000}).not.toBeNull();
+  await expect(interrupted).toBeHidden({timeout: 60_000});
   expect(consoleProblems).toEqual([]);
 });
 

@@ -29,6 +29,11 @@ test('a car at full speed stays where it is in the picture', () => {
   for (const fps of [60, 12]) expect(Math.abs(follow(3, fps, {}).behind)).toBeLessThan(0.1);
 });
 
+test('a phone that draws a frame every other second comes after all the same', () => {
+  const {frame} = follow(12, 0.5, {zoom: 16});
+  expect(frame.zoom).toBeCloseTo(16, 1);
+});
+
 test('another picture is reached within a good second, on a slow phone too, and never overshot', () => {
   const wish = {zoom: 16, bearing: 350, pitch: 20};
   for (const fps of [60, 12]) {

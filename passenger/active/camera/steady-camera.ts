@@ -4,9 +4,13 @@ import {wrappedDifference} from './camera.ts';
 import {groundOffset, groundPoint, metreScale, onGround, seenFrom} from './ground-fit.ts';
 
 /** How fast each part of the picture answers, 1/s; the larger the quicker. */
-const PACE = {turn: 4.5, zoom: 2.6, tilt: 3, car: 4.5};
-const CALM = 0.45; // of that pace
-const PAUSE = 1; // s without a frame; then the camera sets off gently again
+const PACE = {
+  // Close behind the car the camera turns with it, or the house at the corner would come between.
+  near: {turn: 9, zoom: 2.6, tilt: 3, car: 4.5},
+  // From above, a quick turn and its counter-turn pass unnoticed, as a car makes them around a block.
+  calm: {turn: 2.5, zoom: 1.2, tilt: 1.4, car: 4.5},
+};
+const LONGEST = 0.5; // s that one frame makes up for, however late it comes
 const JUMP = 25; // m that no car drives from one frame to the next
 
 interface Picture {
@@ -27,31 +31,27 @@ const STILL: Picture = {bearing: 0, zoom: 0, pitch: 0, right: 0, forward: 0};
 export class SteadyCamera {
   /** Per second. */
   #speed = STILL;
-  #last = Number.NEGATIVE_INFINITY;
+  #last = Number.POSITIVE_INFINITY;
   #car: LatLng | null = null;
   /** The picture stands, as far as anybody could see. */
   settled = true;
 
   /** Something else held the camera: it sets off from wherever that is. */
   letGo(): void {
-    this.#last = Number.NEGATIVE_INFINITY;
+    this.#last = Number.POSITIVE_INFINITY;
   }
 
-  /**
-   * The next frame between the one that is `shown` and the one that is `wanted` for a car. A `calm` hand lets a quick
-   * turn and its counter-turn pass, as a car makes them around a block.
-   */
+  /** The next frame between the one that is `shown` and the one that is `wanted` for a car. */
   sample(
     shown: CameraFrame,
     wanted: CameraFrame,
     car: LatLng,
     {now, calm = false}: {now: number; calm?: boolean},
   ): CameraFrame {
-    const passed = (now - this.#last) / 1000;
-    const goesOn = passed >= 0 && passed <= PAUSE;
+    const goesOn = this.#last <= now;
     const before = goesOn ? this.#car : null;
     // A camera at rest has had no frames to count the time by.
-    const seconds = goesOn && !this.settled ? passed : 1 / 60;
+    const seconds = goesOn && !this.settled ? Math.min(LONGEST, (now - this.#last) / 1000) : 1 / 60;
     if (!goesOn) this.#speed = STILL;
     this.#last = now;
     this.#car = car;
@@ -62,20 +62,20 @@ export class SteadyCamera {
     to.bearing = from.bearing + wrappedDifference(to.bearing, from.bearing);
     const speed = {...this.#speed};
     const next = {...from};
-    const follow = (part: keyof Picture, pace: number) => {
+    const follow = (part: keyof Picture, rate: number) => {
       // A spring that never swings over.
       const gap = from[part] - to[part];
-      const drift = (speed[part] + pace * gap) * seconds;
-      const fade = Math.exp(-pace * seconds);
+      const drift = (speed[part] + rate * gap) * seconds;
+      const fade = Math.exp(-rate * seconds);
       next[part] = to[part] + (gap + drift) * fade;
-      speed[part] = (speed[part] - pace * drift) * fade;
+      speed[part] = (speed[part] - rate * drift) * fade;
     };
-    const share = calm ? CALM : 1;
-    follow('bearing', PACE.turn * share);
-    follow('zoom', PACE.zoom * share);
-    follow('pitch', PACE.tilt * share);
-    follow('right', PACE.car);
-    follow('forward', PACE.car);
+    const pace = calm ? PACE.calm : PACE.near;
+    follow('bearing', pace.turn);
+    follow('zoom', pace.zoom);
+    follow('pitch', pace.tilt);
+    follow('right', pace.car);
+    follow('forward', pace.car);
 
     this.settled = alike(next, to);
     this.#speed = this.settled ? STILL : speed;

@@ -1,6 +1,7 @@
 import {mkdirSync} from 'node:fs';
 import type {Page} from '@playwright/test';
 import {expect, test} from './service.ts';
+import {openPhone} from './sign-in-form.ts';
 
 /** The texts and spoken labels of the page that are still in Bulgarian, where they are not marked to stay as written. */
 const bulgarianTexts = (page: Page) =>
@@ -92,7 +93,7 @@ test('the sign-in speaks English on every step, with no Bulgarian frame between'
   await page.goto('/');
   await page.getByRole('button', {name: 'BG · Смени на английски'}).click();
   await see('sign-in');
-  await page.getByText('Continue with phone').click();
+  await openPhone(page);
   await page.getByRole('textbox', {name: 'Phone number'}).fill('12');
   await page.getByRole('button', {name: 'Continue', exact: true}).click();
   await expect(page.getByText('Enter a valid phone number.')).toBeVisible();

@@ -13,9 +13,13 @@ export const feedback = (page: Page) => page.locator('#identity-feedback');
 export const home = (page: Page) => expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
 
 /** The phone's form is folded up, unless the ways in became known too late for that. */
-export async function typePhone(page: Page, phone: string): Promise<void> {
+export async function openPhone(page: Page): Promise<void> {
   await page.locator('#s-login:not([data-auth-arriving])').waitFor();
-  if (!(await page.locator('#login-phone').isVisible())) await page.getByText('Продължи с телефон').click();
+  if (!(await page.locator('#login-phone').isVisible())) await page.locator('#identity-phone-entry > summary').click();
+}
+
+export async function typePhone(page: Page, phone: string): Promise<void> {
+  await openPhone(page);
   await field(page, 'Телефонен номер').fill(phone);
 }
 

@@ -36,6 +36,16 @@ test('each phase says what matters in it, and offers what can be done', () => {
   expect(visible('active-edit-trip-detail', 'active-support')).toHaveLength(2);
 });
 
+test('the number of another taxi is there at once, never half of the one before', () => {
+  const roll = vi.fn();
+  page.OstrelMotion = {roll, swap: roll} as unknown as NonNullable<typeof page.OstrelMotion>;
+  screen.show(ride());
+  screen.show(ride({driver: {id: 'd2', vehicle: {fleet_number: 84}}, version: 4}));
+  delete page.OstrelMotion;
+  const numbers = roll.mock.calls.filter(([line]) => line.id === 'active-summary-plate');
+  expect(numbers.at(-1)?.slice(1)).toEqual(['Такси 84', {instant: true}]);
+});
+
 test('a car that must stop elsewhere has both places told', () => {
   const vehicle_pickup = {lat: 42.1439, lng: 24.7499, offset_m: 37.6, road_name: 'бул. „Руски“'};
   screen.show(ride({vehicle_pickup}));

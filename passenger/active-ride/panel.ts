@@ -177,7 +177,7 @@ function paintIdentity({driver}: RideRecord): void {
   const fleet = fleetLabel(vehicle);
   const plate = vehicle?.plate ?? '';
   activeFact(element('active-summary-name'), driver?.name ?? '');
-  activeText(element('active-summary-plate'), fleet || plate || 'Потвърждаваме таксито');
+  activeFact(element('active-summary-plate'), fleet || plate || 'Потвърждаваме таксито');
   write('active-summary-registration', fleet && plate);
   write('active-summary-car', page.VehiclePresentation?.modelLabel(vehicle) ?? '');
   paintCarPicture(driver);

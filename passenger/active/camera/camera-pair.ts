@@ -54,7 +54,7 @@ export const PASSENGER_APPROACH_OVERVIEW = {
   lowMinZoom: 14,
   maxZoom: 17.6,
   vehicleMetresPerPixel: 4.5, // how large a metre of the far car is drawn, px
-  margin: {top: 86, bottom: 34, side: 26}, // px; the pickup's flag and its label stand that high
+  margin: {top: 58, bottom: 34, side: 26}, // px
 };
 
 const RADIANS = Math.PI / 180;

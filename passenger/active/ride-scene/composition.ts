@@ -1,11 +1,20 @@
 import {
+  blendCameraFrames,
   type CameraState,
   type FollowContext,
   mobilityZoomPitchLimit,
   passengerFollowCamera,
   rideCameraState,
+  wrappedDifference,
 } from '../camera/camera.ts';
-import {PASSENGER_APPROACH_OVERVIEW, passengerApproachCamera, passengerPickupCamera} from '../camera/camera-pair.ts';
+import {
+  keepApproachCarVisible,
+  PASSENGER_APPROACH_OVERVIEW,
+  PASSENGER_PAIR_BEARING_OFFSET,
+  passengerApproachCamera,
+  passengerApproachOverview,
+  passengerPickupCamera,
+} from '../camera/camera-pair.ts';
 import {
   nextRouteTurnDistance,
   passengerCameraRoute,
@@ -13,12 +22,12 @@ import {
   passengerRouteTurnFraming,
   remainingRouteDistance,
 } from '../camera/camera-route.ts';
-import {groundOffset} from '../camera/ground-fit.ts';
+import {direction, groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute, validPosition} from '../route/geometry.ts';
 import {smoothUnit} from '../smooth-unit.ts';
-import type {CameraFrame, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
+import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import {frameLoop} from './frame-loop.ts';
 import type {Scene} from './scene.ts';
@@ -26,6 +35,7 @@ import type {Scene} from './scene.ts';
 type Road = readonly LngLat[];
 
 const APPROACH_ROUTE_SAMPLES = 48;
+const FLAG = 66; // px
 
 interface Measured {
   context: FollowContext;
@@ -185,22 +195,28 @@ export class RideComposition {
       ...context,
     };
     const follow = passengerFollowCamera({...behind, near});
-    const pair = {follow, pose, target: content.target, width, height, insets};
+    const pair = {follow, pose, target: content.target, width, height, insets: belowFlag(insets, height)};
 
     if (near && ride?.status === 'assigned') {
       const cityOverview = rendering.cityOverview();
+      const distance = this.targetDistance(pose);
       const approach = {
         ...pair,
         route: this.#approachRoute,
         routeCount: this.#approachRouteCount,
-        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(this.targetDistance(pose)),
+        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(distance),
         pitchLimit: rendering.nativeSpatialEnabled()
           ? (zoom: number) => mobilityZoomPitchLimit(zoom, cityOverview)
           : null,
         minZoom: low ? PASSENGER_APPROACH_OVERVIEW.lowMinZoom : PASSENGER_APPROACH_OVERVIEW.minZoom,
       };
       const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};
-      return {frame: options, framing, far};
+      const aside = turnsAway(follow.bearing, pose, content.target, distance);
+      const overview = aside > 0 && far < 1 ? passengerApproachOverview(approach) : null;
+      if (!overview) return {frame: options, framing, far};
+      const frame = {...blendCameraFrames(options, overview, aside)};
+      keepApproachCarVisible(frame, pose, width, height);
+      return {frame, framing: 'overview', far: far + (1 - far) * aside};
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
       const frame = passengerPickupCamera(pair);
@@ -273,6 +289,24 @@ export class RideComposition {
       cameraFraming,
     });
   }
+}
+
+/** The pickup's flag stands above its place, and its label should not end up below the header. */
+function belowFlag(insets: Insets | null, height: number): Insets | null {
+  if (!insets) return null;
+  const room = Math.max(0, height - insets.top - insets.bottom);
+  return {...insets, top: insets.top + Math.min(FLAG, room / 4)};
+}
+
+/**
+ * How far the view along the road has lost the pickup, 0 to 1. A car that drives around a block would otherwise have the
+ * camera plunge down to it and rise again a few seconds later; only the last corner is worth that.
+ */
+function turnsAway(bearing: number, car: LatLng, target: LatLng | null, distance: number): number {
+  if (!target || !Number.isFinite(distance)) return 0;
+  const wanted = direction(groundOffset(car, target)) - PASSENGER_PAIR_BEARING_OFFSET;
+  const turn = Math.abs(wrappedDifference(wanted, bearing));
+  return smoothUnit((turn - 55) / 65) * smoothUnit((distance - 90) / 90);
 }
 
 /**

@@ -100,7 +100,7 @@ test.each([
     const worst = await play(status, options, {seed});
     expect(worst.backwards).toBeLessThan(0.001);
     expect(worst.offRoad).toBeLessThan(1); // a corner is driven round
-    expect(worst.zoom).toBeLessThan(0.03);
+    expect(worst.zoom).toBeLessThan(0.02);
     expect(worst.turn).toBeLessThan(3);
     expect(worst.tilt).toBeLessThan(0.5);
     expect(worst.car).toBeLessThan(6);
@@ -111,6 +111,6 @@ test.each([
 
 test('behind a long tunnel the car is elsewhere at once, and the camera goes there without a cut', async () => {
   const worst = await play('assigned', {}, {tunnel: [70, 100]});
-  expect(worst.zoom).toBeLessThan(0.03);
+  expect(worst.zoom).toBeLessThan(0.02);
   expect(worst.turn).toBeLessThan(3);
 });

@@ -78,6 +78,7 @@ export function renderRide(ride: RideRecord): void {
 
   switch (ride.status) {
     case 'searching':
+      if (isRestMissing()) void fetchRestOfPage(); // a driver can accept at any moment
       showSearching(ride, searchUpdate ? before : null);
       break;
     case 'assigned':

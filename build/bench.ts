@@ -5,6 +5,7 @@
 import {readdirSync} from 'node:fs';
 import {join} from 'node:path';
 import {type Browser, chromium, type Page} from '@playwright/test';
+import type {Control} from '../local-service/control.ts';
 import {startService} from '../local-service/main.ts';
 import {BROWSER_ARGUMENTS, findChromium, PHONE} from './chromium.ts';
 import {buildClient, OUTPUT} from './client.ts';
@@ -21,8 +22,12 @@ export interface Figure {
 
 export interface Bench {
   browser: Browser;
-  /** A phone-sized page of its own on the running service; signed in when a phone number is given. */
-  openPage(options?: {phone?: string}): Promise<Page>;
+  control: Control;
+  /**
+   * A phone-sized page of its own on the running service; signed in when a phone number is given. `small` is for maps:
+   * without a graphics card the processor computes every pixel.
+   */
+  openPage(options?: {phone?: string; small?: boolean}): Promise<Page>;
 }
 
 export interface BenchSection {
@@ -48,8 +53,10 @@ const browser = await chromium.launch({
 
 const bench: Bench = {
   browser,
-  async openPage({phone} = {}) {
-    const context = await browser.newContext({...PHONE, baseURL: service.address});
+  control: service.control,
+  async openPage({phone, small = false} = {}) {
+    const size = small && {viewport: {width: 300, height: 520}, deviceScaleFactor: 1};
+    const context = await browser.newContext({...PHONE, ...size, baseURL: service.address});
     // The loader of these sources marks functions by it, also those that run in the page.
     await context.addInitScript('globalThis.__name = given => given');
     if (phone) {

@@ -1,6 +1,6 @@
-import type {Page} from '@playwright/test';
 import {openBench} from '../../tests/journeys/map-bench.ts';
 import type {Bench, Figure} from '../bench.ts';
+import {heap} from '../heap.ts';
 import {longestTask} from '../trace.ts';
 
 export const title = "The passenger's car on the map";
@@ -8,8 +8,7 @@ export const title = "The passenger's car on the map";
 const CARS = 20;
 
 export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
-  const page = await openPage();
-  await page.setViewportSize({width: 260, height: 380}); // without a graphics card the browser computes every pixel
+  const page = await openPage({small: true});
   await page.route('**/api/public/client-version', route => route.abort()); // no new release in the middle
   await openBench(page);
   await page.evaluate(openStreet);
@@ -66,14 +65,4 @@ async function openStreet(): Promise<void> {
       },
     } satisfies Street,
   });
-}
-
-/** Bytes that are still in use once everything else is collected. */
-async function heap(page: Page): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('HeapProfiler.enable');
-  for (let i = 0; i < 3; i++) await devtools.send('HeapProfiler.collectGarbage');
-  const {usedSize} = await devtools.send('Runtime.getHeapUsage');
-  await devtools.detach();
-  return usedSize;
 }

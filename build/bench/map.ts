@@ -8,8 +8,6 @@ import {longestTask} from '../trace.ts';
 export const title = 'The living map';
 
 const ROUNDS = 4;
-/** Small: without a graphics card the browser computes every pixel. */
-const SIZE = {width: 260, height: 380};
 
 interface Opening {
   /** ms from the wish for a map to its first painted city, and until nothing is left to draw. */
@@ -30,10 +28,7 @@ declare global {
 }
 
 export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
-  const page = await openPage();
-  // The loader of these sources marks functions by it, also those that run in the page.
-  await page.addInitScript('globalThis.__name = given => given');
-  await page.setViewportSize(SIZE);
+  const page = await openPage({small: true});
   await page.route('**/api/public/client-version', route => route.abort()); // no new release in the middle
   await page.goto('/');
   await prepare(page);

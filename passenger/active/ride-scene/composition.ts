@@ -36,7 +36,6 @@ type Road = readonly LngLat[];
 
 const APPROACH_ROUTE_SAMPLES = 48;
 const FLAG = 66; // px
-const LOW = 180; // px; a lower view is needed whole for the car and its way
 
 interface Measured {
   context: FollowContext;
@@ -296,7 +295,7 @@ export class RideComposition {
 function belowFlag(insets: Insets | null, height: number): Insets | null {
   if (!insets) return null;
   const room = Math.max(0, height - insets.top - insets.bottom);
-  return {...insets, top: insets.top + Math.min(FLAG, Math.max(0, room - LOW) / 2)};
+  return {...insets, top: insets.top + Math.min(FLAG, room / 4)};
 }
 
 /**

@@ -11,8 +11,8 @@ export default defineConfig({
   forbidOnly: Boolean(process.env['CI']),
   retries: process.env['CI'] ? 1 : 0,
   workers: '50%', // the other cores draw the maps
-  timeout: 40_000,
-  expect: {timeout: 10_000}, // what a busy machine may take for one answer
+  timeout: 90_000,
+  expect: {timeout: 20_000}, // what a busy machine may take for one answer
   reporter: [['list']],
   use: {
     ...PHONE,

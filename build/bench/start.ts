@@ -12,8 +12,8 @@ const SLOW = {
 
 /** What a passenger does first on each screen. */
 const SCREENS = [
-  {name: 'sign-in', control: '#identity-phone-entry', code: 230, engine: 0, task: 50},
-  {name: 'home', control: '#btn-where', phone: '+359888000001', code: 230, engine: 350, task: 50},
+  {name: 'sign-in', control: '#identity-phone-entry', code: 180, engine: 0, task: 50},
+  {name: 'home', control: '#btn-where', phone: '+359888000001', code: 180, engine: 350, task: 50},
 ];
 
 /** With its chunks and worker; the map loader asks for its style sheet whether a map comes or not. */

@@ -9,7 +9,7 @@ type RidePage = typeof globalThis & {activeScene: RideSceneProxy | null};
 const carAt = (page: Page) =>
   page.evaluate(() => {
     const point = (globalThis as unknown as RidePage).activeScene?.vehicleScreenPoint();
-    return point && {x: Math.round(point.x), y: Math.round(point.y)};
+    return point ? {x: Math.round(point.x), y: Math.round(point.y)} : null;
   });
 
 /** How far the car stands beside the middle of the screen, px. */

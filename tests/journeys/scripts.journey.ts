@@ -3,7 +3,7 @@ import type {Page} from '@playwright/test';
 import {PAGE_SCRIPTS} from '../../build/page-scripts.ts';
 import type {Control} from '../../local-service/control.ts';
 import {expect, test} from './service.ts';
-import {home, press} from './sign-in-form.ts';
+import {home, openPhone, press} from './sign-in-form.ts';
 
 /** What each script gives the others. */
 const PUBLISHED: Record<string, Record<string, string>> = {
@@ -49,9 +49,8 @@ const NEEDED = ['/shared/lib.js', '/app.js'];
 
 async function enter(page: Page, control: Control, phone: string) {
   control.signIn({phone}); // somebody who has an account and no password
-  const number = page.locator('#login-phone');
-  if (await number.isHidden()) await page.getByText('Продължи с телефон').click(); // the identity script folds it away
-  await number.fill(phone);
+  await openPhone(page);
+  await page.locator('#login-phone').fill(phone);
   await press(page, 'Продължи');
   const code = page.locator('#identity-code, #login-code').filter({visible: true});
   await expect(code).toBeFocused();

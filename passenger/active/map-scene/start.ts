@@ -218,6 +218,7 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
   map.on('webglcontextlost', () => {
     if (!isCurrent()) return;
     // The renderer has dropped its style and every layer of ours: nothing may be asked of it until it is built anew.
+    painted.stop(); // that no city comes has a reason now
     scene.life.interrupt();
     scene.options.onStatus('error', 'Графичният режим е прекъснат. Опитай отново.');
   });

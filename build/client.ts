@@ -73,9 +73,11 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   }
   files.set('/shared/icons.svg', iconSprite());
 
-  const pages = [...PAGE_SCRIPTS, ...LATE_SCRIPTS, ...SIBLING_SCRIPTS];
   await Promise.all([
-    ...pages.map(async ({path, source}) => {
+    ...SIBLING_SCRIPTS.map(({path, source}) =>
+      add({...common, entryPoints: [source], format: 'iife'}, () => path, {onPage: false}),
+    ),
+    ...[...PAGE_SCRIPTS, ...LATE_SCRIPTS].map(async ({path, source}) => {
       if (source.startsWith('node_modules/')) files.set(path, vendored(source));
       else await add({...common, entryPoints: [source], format: 'iife'}, () => path);
     }),
@@ -114,7 +116,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   writeFileSync(INPUTS_MARK, inputs);
   return {version, built: true};
 
-  async function add(options: BuildOptions, served: (output: string) => string) {
+  async function add(options: BuildOptions, served: (output: string) => string, {onPage = true} = {}) {
     const result = await bundle({...options, outdir: 'out'}).catch((failure: unknown) => {
       if (release) throw failure;
       return null; // the bundler has printed what is wrong
@@ -123,7 +125,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
     for (const file of result.outputFiles ?? []) {
       files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), file.contents);
     }
-    if (result.metafile) bundles.push(result.metafile);
+    if (result.metafile && onPage) bundles.push(result.metafile);
   }
 
   function addModules(modules: ServedFile[]) {

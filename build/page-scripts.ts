@@ -85,9 +85,11 @@ export const LATE_SCRIPTS: ServedFile[] = [
 ].filter(written);
 
 /** Scripts for the service's other pages; the passenger page loads none of them. */
-export const SIBLING_SCRIPTS: ServedFile[] = [{path: '/shared/theme.js', source: 'shared/theme/index.ts'}].filter(
-  written,
-);
+export const SIBLING_SCRIPTS: ServedFile[] = [
+  {path: '/shared/theme.js', source: 'shared/theme/index.ts'},
+  {path: '/active-map.js', source: 'passenger/active-map/index.ts'},
+  {path: '/active-map.css', source: 'passenger/active-map/active-map.css'},
+].filter(written);
 
 /** Modules and workers imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
 export const MAP_MODULES: ServedFile[] = [
@@ -104,6 +106,7 @@ export const MAP_MODULES: ServedFile[] = [
 export const STATIC_FILES: ServedFile[] = [
   {path: '/vendor/leaflet.css', source: 'node_modules/leaflet/dist/leaflet.css'},
   {path: '/shared/maps/map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
+  {path: '/active-map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
   {path: '/shared/maps/maplibre-gl.css', source: 'node_modules/maplibre-gl/dist/maplibre-gl.css'},
   ...['latin', 'cyrillic', 'cyrillic-ext'].map(subset => ({
     path: `/shared/fonts/manrope-${subset}-wght-normal.woff2`,

@@ -1,0 +1,14 @@
+import {setWorkerUrl} from 'maplibre-gl';
+import {page, publish} from '../../shared/page-scope.ts';
+import {StandaloneRideMap} from './ride-map.ts';
+
+const WORKER = '/active-map-worker.js';
+setWorkerUrl(page.ostrelAssetUrl?.(WORKER) ?? WORKER);
+
+publish({StandaloneRideMap});
+
+declare global {
+  interface PageNames {
+    StandaloneRideMap: typeof StandaloneRideMap;
+  }
+}

@@ -12,6 +12,10 @@ const carAt = (page: Page) =>
     return point ? {x: Math.round(point.x), y: Math.round(point.y)} : null;
   });
 
+/** Until then the booking map is seen in its place. */
+const rideMapShown = (page: Page) =>
+  expect(page.locator('#s-active.visible:not([data-map-handoff])')).toBeAttached({timeout: 60_000});
+
 /** How far the car stands beside the middle of the screen, px. */
 const besideMiddle = async (page: Page) => Math.abs(((await carAt(page))?.x ?? Number.POSITIVE_INFINITY) - 195);
 
@@ -28,6 +32,7 @@ test('the map stays with the car until a finger takes it, and a tap brings it ba
   await page.goto('/');
   const view = page.locator('#active-view-toggle');
   await expect(view).toHaveAccessibleName('Покажи целия маршрут');
+  await rideMapShown(page);
   await expect.poll(() => besideMiddle(page)).toBeLessThan(10);
 
   const finger = await putFinger(page);
@@ -56,6 +61,7 @@ test('a map that loses its graphics comes back by itself, with the car on it', a
   await signIn(page);
   control.order({phone, status: 'in_progress', hold: true, progress: 0.1});
   await page.goto('/');
+  await rideMapShown(page);
   await expect.poll(() => carAt(page)).not.toBeNull();
   const graphics = await page.evaluateHandle(() => {
     const map = (globalThis as unknown as RidePage).activeScene?.getMap();

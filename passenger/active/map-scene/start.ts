@@ -213,8 +213,10 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
     frames.measureFrame();
   });
 
-  // Heard before the renderer drops its style, while our layers can still be told.
+  // The renderer drops its style with lost graphics, and when the system has ended its workers while nobody looked. For our
+  // layers it has only a warning; before that they can still be told. The first comes early enough to ask for no frame.
   canvas.addEventListener('webglcontextlost', () => removeCustomLayers(map), {capture: true});
+  Object.assign(map, {_warnAboutUnrestorableLayers: () => removeCustomLayers(map)});
   map.on('webglcontextlost', () => {
     if (!isCurrent()) return;
     // The renderer has dropped its style and every layer of ours: nothing may be asked of it until it is built anew.
@@ -223,7 +225,9 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
     scene.options.onStatus('error', 'Графичният режим е прекъснат. Опитай отново.');
   });
   map.on('webglcontextrestored', () => {
-    if (isCurrent() && scene.config) scene.retry({config: scene.config, view: mapViewSnapshot(map)});
+    if (!isCurrent()) return;
+    scene.options.onStatus('error', '');
+    if (scene.config) scene.retry({config: scene.config, view: mapViewSnapshot(map)});
   });
 }
 

@@ -250,6 +250,7 @@ test('a lost graphics context comes back with the same view and every layer', as
     '1 ready',
     '1 error: Графичният режим е прекъснат. Опитай отново.',
     '1 route',
+    '1 error', // withdrawn
     '1 loading: Зареждаме Пловдив',
     '1 ready',
   ]);

@@ -77,16 +77,15 @@ export function visibleBuildingMaterialRecords(
 
   for (const source of features) {
     const properties = source.properties ?? {};
-    const height = properties['render_height'];
-    const base = properties['render_min_height'] ?? 0;
-    if (properties['hide_3d'] === true || !isNumber(height) || !isNumber(base)) continue;
-    if (height <= base || base < 0 || height > 500) continue;
+    const heights = standingHeights(properties);
+    if (!heights) continue;
+    const {height, base} = heights;
 
     const owned = isOwned(properties);
     let partProperties: Properties | null = meshOnly ? null : properties;
     for (const polygon of polygonsOf(source.geometry)) {
       const box = outerBox(polygon);
-      if (!box || (view && !reaches(box, height, view))) continue;
+      if (!box || (view && !overlap(withShadow(box, height), view))) continue;
 
       partProperties ??= meshSnapshot(properties);
       const feature: BuildingPart = {
@@ -108,11 +107,19 @@ function isNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }
 
-function isBox({west, south, east, north}: GeographicBox): boolean {
+/** Metres above the ground; null for what does not stand there. */
+export function standingHeights(properties: Properties | null | undefined): {height: number; base: number} | null {
+  const height = properties?.['render_height'];
+  const base = properties?.['render_min_height'] ?? 0;
+  if (properties?.['hide_3d'] === true || !isNumber(height) || !isNumber(base)) return null;
+  return height > base && base >= 0 && height <= 500 ? {height, base} : null;
+}
+
+export function isBox({west, south, east, north}: GeographicBox): boolean {
   return [west, south, east, north].every(isNumber) && west <= east && south <= north;
 }
 
-function polygonsOf(geometry: BuildingSource['geometry']): Position[][][] {
+export function polygonsOf(geometry: BuildingSource['geometry']): Position[][][] {
   if (geometry?.type === 'Polygon') return [geometry.coordinates as Position[][]];
   return geometry?.type === 'MultiPolygon' ? (geometry.coordinates as Position[][][]) : [];
 }
@@ -134,7 +141,7 @@ function meshSnapshot(properties: Properties): Properties {
 }
 
 /** Of the outer ring; null when any ring of the polygon is unusable. */
-function outerBox(polygon: Position[][]): GeographicBox | null {
+export function outerBox(polygon: Position[][]): GeographicBox | null {
   const box = {west: Infinity, south: Infinity, east: -Infinity, north: -Infinity};
   for (const [index, ring] of polygon.entries()) {
     if (ring.length < 4) return null;
@@ -151,20 +158,36 @@ function outerBox(polygon: Position[][]): GeographicBox | null {
 }
 
 const RADIANS = Math.PI / 180;
-/** Where the shadow of a metre of height falls, metres east and north. */
-const SHADOW = {
-  east: -Math.sin(GRAPHITE_LIGHT.azimuth * RADIANS) * Math.tan(GRAPHITE_LIGHT.polar * RADIANS),
-  north: -Math.cos(GRAPHITE_LIGHT.azimuth * RADIANS) * Math.tan(GRAPHITE_LIGHT.polar * RADIANS),
-};
 
-function reaches(box: GeographicBox, height: number, view: GeographicBox): boolean {
+export interface GroundShadow {
+  /** Metres for each metre of height. */
+  east: number;
+  north: number;
+}
+
+/** The light is fixed to the world; a bearing other than 0 would turn it with the view. */
+export function groundShadow(bearing = 0): GroundShadow {
+  const angle = (GRAPHITE_LIGHT.azimuth + bearing) * RADIANS;
+  const slope = Math.tan(GRAPHITE_LIGHT.polar * RADIANS);
+  return {east: -Math.sin(angle) * slope, north: -Math.cos(angle) * slope};
+}
+
+const SHADOW = groundShadow();
+
+/** The box with the reach of its shadow, and `around` metres more on every side. */
+export function withShadow(box: GeographicBox, height: number, shadow = SHADOW, around = 0): GeographicBox {
   const narrowing = Math.min(Math.cos(box.south * RADIANS), Math.cos(box.north * RADIANS));
-  const east = (SHADOW.east * height) / (METRES_PER_DEGREE * narrowing);
-  const north = (SHADOW.north * height) / METRES_PER_DEGREE;
-  return (
-    box.east + Math.max(0, east) >= view.west &&
-    box.west + Math.min(0, east) <= view.east &&
-    box.north + Math.max(0, north) >= view.south &&
-    box.south + Math.min(0, north) <= view.north
-  );
+  const degreesEast = 1 / (METRES_PER_DEGREE * narrowing);
+  const degreesNorth = 1 / METRES_PER_DEGREE;
+  return {
+    west: box.west + (Math.min(0, shadow.east * height) - around) * degreesEast,
+    east: box.east + (Math.max(0, shadow.east * height) + around) * degreesEast,
+    south: box.south + (Math.min(0, shadow.north * height) - around) * degreesNorth,
+    north: box.north + (Math.max(0, shadow.north * height) + around) * degreesNorth,
+  };
+}
+
+/** Touching counts. */
+export function overlap(a: GeographicBox, b: GeographicBox): boolean {
+  return a.west <= b.east && a.east >= b.west && a.south <= b.north && a.north >= b.south;
 }

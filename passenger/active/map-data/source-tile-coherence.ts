@@ -50,6 +50,10 @@ export function sourceGeometryTile(feature: {
 
 const eventTile = ({coord, tile}: TileEvent) => coord ?? tile?.tileID;
 
+/** The one tile that an event is about; null when it may be about more. */
+export const streamedTile = (event: TileEvent): CanonicalTile | null =>
+  isStreamedSourceTile(event) ? (eventTile(event)?.canonical as CanonicalTile) : null;
+
 /** One tile arrived, and nothing else changed about its source. */
 export function isStreamedSourceTile(event: TileEvent): boolean {
   if (event.sourceDataType === 'metadata' || event.sourceDataChanged) return false;

@@ -1,0 +1,233 @@
+import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
+import type {GroundPoint, PreparedSurface} from './prepared-surface.ts';
+import {
+  featureWidth,
+  isArea,
+  isTunnel,
+  pedestrianClearance,
+  RELIEF,
+  roadReliefStyle,
+  type SurfaceFeature,
+} from './surface-features.ts';
+import type {SurfaceRecord} from './surface-records.ts';
+
+/*
+ * Lines that become ribbons: where exactly they run, how round their joins are, and what their ends meet.
+ */
+
+export type GroundLine = readonly GroundPoint[];
+
+export interface SurfaceEntry {
+  readonly record: SurfaceRecord;
+  readonly prepared: PreparedSurface;
+}
+
+const NO_LENGTH = 1e-6; // m
+
+/** The lines along which a feature is paved; none for areas. */
+export function surfaceLines(feature: SurfaceFeature, {coordinates}: PreparedSurface): readonly GroundLine[] {
+  const lines = mappedLines(feature, {coordinates});
+  const offset = pedestrianClearance(feature.properties)?.offset;
+  return offset ? lines.map(line => offsetSurfaceLine(line, offset)) : lines;
+}
+
+function mappedLines({geometry}: SurfaceFeature, {coordinates}: Pick<PreparedSurface, 'coordinates'>) {
+  const isLine = geometry.type === 'LineString' || geometry.type === 'MultiLineString';
+  return isLine ? coordinates.flat() : [];
+}
+
+/** The line moved sideways, to the right of its direction for a positive distance. */
+export function offsetSurfaceLine(points: GroundLine, distance: number): GroundLine {
+  if (!distance || points.length < 2) return points;
+  const normals = points.slice(1).map(([x, y], i): GroundPoint | null => {
+    const [px, py] = points[i] as GroundPoint;
+    const length = Math.hypot(x - px, y - py);
+    return length > NO_LENGTH ? [(py - y) / length, (x - px) / length] : null;
+  });
+  /** A segment without a length borrows the direction of the nearest one. */
+  const normalOf = (segment: number): GroundPoint => {
+    for (let step = 0; step < normals.length; step++) {
+      const found = normals[segment - step] ?? normals[segment + step];
+      if (found) return found;
+    }
+    return [0, 0];
+  };
+
+  return points.map(([x, y], i): GroundPoint => {
+    const before = normalOf(Math.max(0, i - 1));
+    const after = normalOf(Math.min(normals.length - 1, i));
+    const [sumX, sumY] = [before[0] + after[0], before[1] + after[1]];
+    const sum = Math.hypot(sumX, sumY);
+    if (sum < NO_LENGTH) return [x + before[0] * distance, y + before[1] * distance]; // it turns right back
+    const [mitreX, mitreY] = [sumX / sum, sumY / sum];
+    const reach = distance / Math.max(0.5, mitreX * before[0] + mitreY * before[1]);
+    return [x + mitreX * reach, y + mitreY * reach];
+  });
+}
+
+// ── Round joins ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+const USUAL_SEGMENTS = 24;
+
+/** Segments of a whole circle that stay within a quarter of a pixel of it. */
+export function worldSurfaceCapSegments(half: number, latitude: number, zoom: number): number {
+  if (![half, latitude, zoom].every(Number.isFinite) || half <= 0) return USUAL_SEGMENTS;
+  const sagitta = Math.max(0.001, gradeRouteMetresPerPixel(zoom, latitude) / 4);
+  if (sagitta >= half) return 8;
+  return Math.min(48, Math.max(8, Math.ceil(Math.PI / Math.acos(1 - sagitta / half))));
+}
+
+const circles = new Map<number, readonly GroundPoint[]>();
+
+/** The last direction repeats the first. */
+export function unitCircle(segments: number): readonly GroundPoint[] {
+  let circle = circles.get(segments);
+  if (!circle) {
+    circle = Array.from({length: segments + 1}, (_, i): GroundPoint => {
+      const angle = ((i % segments) * 2 * Math.PI) / segments;
+      return [Math.cos(angle), Math.sin(angle)];
+    });
+    circles.set(segments, circle);
+  }
+  return circle;
+}
+
+// ── Ends that stop square ────────────────────────────────────────────────────────────────────────────────────────
+
+/** Bits of a line's ends. */
+export const FIRST = 1;
+export const LAST = 2;
+
+const SAME_PLACE = 0.05; // m
+const CELL = 0.5; // m
+
+/** Places with the name of the way that they belong to. */
+class Places {
+  readonly #cells = new Map<string, {at: GroundPoint; owner: unknown}[]>();
+
+  add(at: GroundPoint, owner: unknown): void {
+    const cell = this.#cell(at, 0, 0);
+    const list = this.#cells.get(cell);
+    if (list) list.push({at, owner});
+    else this.#cells.set(cell, [{at, owner}]);
+  }
+
+  #cell([x, y]: GroundPoint, right: number, down: number): string {
+    return `${Math.floor(x / CELL) + right}:${Math.floor(y / CELL) + down}`;
+  }
+
+  /** A place here that belongs to somebody else. */
+  hasOther(at: GroundPoint, owner: unknown): boolean {
+    for (let right = -1; right <= 1; right++) {
+      for (let down = -1; down <= 1; down++) {
+        for (const place of this.#cells.get(this.#cell(at, right, down)) ?? []) {
+          if (place.owner !== owner && samePlace(place.at, at)) return true;
+        }
+      }
+    }
+    return false;
+  }
+}
+
+const samePlace = (a: GroundPoint, b: GroundPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]) <= SAME_PLACE;
+
+function endsOf(line: GroundLine): readonly (readonly [bit: number, at: GroundPoint])[] {
+  const [first, last] = [line[0], line.at(-1)];
+  if (!first || !last || (line.length > 2 && samePlace(first, last))) return []; // a ring has no end
+  return [
+    [FIRST, first],
+    [LAST, last],
+  ];
+}
+
+/**
+ * Streets stop square at a tunnel's mouth, and promenades where they are not continued. For each entry the ends of each
+ * of its lines, or null where all are round. `portals` leaves the tunnels out.
+ */
+export function worldSurfaceSquareEnds(
+  entries: readonly SurfaceEntry[],
+  {portals = true}: {portals?: boolean} = {},
+): (readonly number[] | null)[] {
+  const mouths = new Places();
+  const promenades = new Places();
+  const walkways = new Places();
+  const hasMouths = portals && entries.some(({record}) => isTunnel(record.feature));
+  for (const {record, prepared} of entries) {
+    const {feature} = record;
+    if (isArea(feature)) continue;
+    const way = feature.properties['source_feature_id'] ?? record;
+    const isPromenade = pedestrianClearance(feature.properties) !== null;
+    const isWalkway = hasMouths && roadReliefStyle(feature) === RELIEF.walkway;
+    const isMouth = hasMouths && isTunnel(feature);
+    if (!isPromenade && !isWalkway && !isMouth) continue;
+    for (const line of mappedLines(feature, prepared)) {
+      for (const [, end] of endsOf(line)) {
+        if (isMouth) mouths.add(end, null);
+        if (isPromenade) promenades.add(end, way);
+      }
+      if (isWalkway) for (const point of line) walkways.add(point, way);
+    }
+  }
+
+  return entries.map(({record, prepared}) => {
+    const {feature} = record;
+    if (isArea(feature)) return null;
+    const way = feature.properties['source_feature_id'] ?? record;
+    const style = hasMouths ? roadReliefStyle(feature) : RELIEF.none;
+    const isPromenade = pedestrianClearance(feature.properties) !== null;
+    if (!style && !isPromenade) return null;
+    const isSquare = (end: GroundPoint) =>
+      (style !== RELIEF.none &&
+        mouths.hasOther(end, undefined) &&
+        !(style === RELIEF.walkway && walkways.hasOther(end, way))) ||
+      (isPromenade && !promenades.hasOther(end, way));
+    const ends = mappedLines(feature, prepared).map(line =>
+      endsOf(line).reduce((bits, [bit, end]) => (isSquare(end) ? bits | bit : bits), 0),
+    );
+    return ends.some(Boolean) ? ends : null;
+  });
+}
+
+// ── Where kerbed ribbons meet ────────────────────────────────────────────────────────────────────────────────────
+
+/** A neighbouring point of a ribbon, seen from a point that other ribbons may share. */
+export interface NodeCut {
+  readonly dx: number;
+  readonly dy: number;
+  readonly length: number;
+  /** Of the ribbon's width. */
+  readonly half: number;
+  /** Carriageways and walkways never cut each other. */
+  readonly isWalkway: boolean;
+  readonly record: SurfaceRecord;
+}
+
+export type NodeCuts = ReadonlyMap<string, readonly NodeCut[]>;
+
+export const nodeName = ([x, y]: GroundPoint) => `${x}:${y}`;
+
+export function worldSurfaceNodeCuts(entries: readonly SurfaceEntry[]): NodeCuts {
+  const nodes = new Map<string, NodeCut[]>();
+  for (const {record, prepared} of entries) {
+    const {feature} = record;
+    const style = isArea(feature) ? RELIEF.none : roadReliefStyle(feature);
+    if (!style) continue;
+    const ribbon = {half: featureWidth(feature) / 2, isWalkway: style === RELIEF.walkway, record};
+    for (const line of surfaceLines(feature, prepared)) {
+      for (const [i, point] of line.entries()) {
+        const name = nodeName(point);
+        for (const neighbour of [line[i - 1], line[i + 1]]) {
+          if (!neighbour) continue;
+          const [dx, dy] = [neighbour[0] - point[0], neighbour[1] - point[1]];
+          const length = Math.hypot(dx, dy);
+          if (length < 0.01) continue;
+          const cut = {dx, dy, length, ...ribbon};
+          const list = nodes.get(name);
+          if (list) list.push(cut);
+          else nodes.set(name, [cut]);
+        }
+      }
+    }
+  }
+  return nodes;
+}

@@ -6,19 +6,29 @@ import {brotliCompress} from 'node:zlib';
 import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
-import {assetRecord, installManifest, type ModuleImports, withImports} from './offline-assets.ts';
+import {
+  assetRecord,
+  installManifest,
+  type ModuleImports,
+  offlineProblem,
+  recordScript,
+  withImports,
+} from './offline-assets.ts';
 import {pageDocument, pageSettings} from './page-document.ts';
 import {
   IN_SEVERAL_OUTPUTS,
   LATE_SCRIPTS,
   MAP_MODULES,
+  MAP_WORKERS,
   PAGE_SCRIPTS,
   PAGE_STYLES,
   ROOT,
   type ServedFile,
   SIBLING_SCRIPTS,
   STATIC_FILES,
+  WORKER_SCRIPTS,
 } from './page-scripts.ts';
+import {withoutSmallChunks} from './small-chunks.ts';
 
 export const OUTPUT = resolve(ROOT, process.env['CLIENT_DIST'] ?? 'dist/client');
 const INPUTS_MARK = `${OUTPUT}.inputs`;
@@ -26,6 +36,7 @@ const INPUTS_MARK = `${OUTPUT}.inputs`;
 /** Stands for the release version in the files until it is known; as long as the version itself. */
 const VERSION_MARK = 'ostrelreleaseversion';
 
+const OFFLINE_LIST = '/shared/pwa-assets.js';
 const ENGINE = '/shared/maps/mobility-renderer.js';
 
 /** Files that a release holds compressed as well, so that no server does it for each request. */
@@ -74,8 +85,12 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   files.set('/shared/icons.svg', iconSprite());
 
   await Promise.all([
-    ...SIBLING_SCRIPTS.map(({path, source}) =>
+    ...[...SIBLING_SCRIPTS, ...WORKER_SCRIPTS].map(({path, source}) =>
       add({...common, entryPoints: [source], format: 'iife'}, () => path, {onPage: false}),
+    ),
+    // A worker shares nothing with the page, and starts sooner from one file.
+    ...MAP_WORKERS.map(({path, source}) =>
+      add({...common, entryPoints: [source], format: 'esm'}, () => path, {onPage: false}),
     ),
     ...[...PAGE_SCRIPTS, ...LATE_SCRIPTS].map(async ({path, source}) => {
       if (source.startsWith('node_modules/')) files.set(path, vendored(source));
@@ -89,20 +104,26 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   if (copies && release) throw new Error(copies);
   if (copies) console.error(copies);
 
-  const imports = moduleImports(bundles);
+  const imports = moduleImports(bundles, files);
   const engineChunks = [...withImports([ENGINE], imports)].filter(path => path !== ENGINE);
   files.set('/index.html', await pageDocument({version: VERSION_MARK, release, engineChunks}));
   const icons = installManifest(files);
   files.set('/manifest.webmanifest', icons.manifest);
-  files.set('/shared/pwa-assets.js', assetRecord(files, imports, icons.versions, VERSION_MARK));
+  const record = assetRecord(files, imports, icons.versions, VERSION_MARK);
+  const unkept = offlineProblem(record, files);
+  if (unkept && release) throw new Error(unkept);
+  if (unkept) console.error(unkept);
+  files.set(OFFLINE_LIST, recordScript(record, new Map()));
   const version = releaseVersion(files);
+  for (const [path, content] of files) files.set(path, stamped(path, content, version));
+  files.set(OFFLINE_LIST, recordScript({...record, version}, files));
 
   // Other commands may build at the same moment, and a running service reads the old files until the last one.
   const fresh = `${OUTPUT}.${process.pid}`;
   await Promise.all(
     [...files].map(async ([path, content]) => {
       const target = join(fresh, path);
-      const served = Buffer.from(stamped(path, content, version));
+      const served = Buffer.from(content);
       mkdirSync(dirname(target), {recursive: true});
       writeFileSync(target, served);
       if (release && COMPRESSED.test(path)) writeFileSync(`${target}.br`, await compress(served));
@@ -122,7 +143,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
       return null; // the bundler has printed what is wrong
     });
     if (!result) return;
-    for (const file of result.outputFiles ?? []) {
+    for (const file of options.splitting ? await withoutSmallChunks(result) : (result.outputFiles ?? [])) {
       files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), file.contents);
     }
     if (result.metafile && onPage) bundles.push(result.metafile);
@@ -162,12 +183,12 @@ function stamped(path: string, content: Uint8Array | string, version: string): U
 }
 
 /** By address; the bundler names outputs by their place under the folder `out`. */
-function moduleImports(bundles: Metafile[]): ModuleImports {
+function moduleImports(bundles: Metafile[], files: Map<string, unknown>): ModuleImports {
   const address = (output: string) => output.replace(/^out/, '');
   const modules = bundles.flatMap(({outputs}) => Object.entries(outputs));
   return new Map(
     modules.map(([output, {imports}]) => {
-      const own = imports.filter(({external}) => !external);
+      const own = imports.filter(({external, path}) => !external && files.has(address(path)));
       const of = (later: boolean) =>
         own.filter(({kind}) => (kind === 'dynamic-import') === later).map(({path}) => address(path));
       return [address(output), {now: of(false), later: of(true)}];

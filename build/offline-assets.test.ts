@@ -1,12 +1,12 @@
 import {expect, test} from 'vitest';
-import {assetRecord} from './offline-assets.ts';
+import {assetRecord, offlineProblem} from './offline-assets.ts';
 
 test('a start without a network keeps what the first map needs, not what a later scene brings', () => {
   const chunk = (name: string) => `/shared/maps/chunks/${name}.js`;
   const [engine, guide] = ['/shared/maps/mobility-renderer.js', '/shared/maps/architectural-guide.js'];
   const names = ['common', 'close-city', 'three', 'studio', 'passenger-place-fallback-1', 'street-1'];
   const files = new Map([engine, guide, ...names.map(chunk)].map(path => [path, '']));
-  const record = assetRecord(
+  const {apps} = assetRecord(
     files,
     new Map([
       [engine, {now: [chunk('common')], later: [chunk('close-city'), chunk('passenger-place-fallback-1')]}],
@@ -16,8 +16,22 @@ test('a start without a network keeps what the first map needs, not what a later
     {},
     'a'.repeat(20),
   );
-  const {required, optional} = JSON.parse(record.slice(record.indexOf('{'), -1)).apps.passenger;
+  const {required = [], optional = []} = apps['passenger'] ?? {};
   const maps = (paths: string[]) => paths.filter(path => path.startsWith('/shared/maps/') && files.has(path)).sort();
   expect(maps(required)).toEqual([chunk('common'), chunk('passenger-place-fallback-1'), engine]);
   expect(maps(optional)).toEqual([guide, chunk('close-city'), chunk('studio'), chunk('three')]);
+});
+
+test('a release is refused whose offline list the worker could not take', () => {
+  const files = new Map([
+    ['/index.html', 'page'],
+    ['/a.js', 'a'],
+  ]);
+  const problem = (required: string[], optional: string[] = []) =>
+    offlineProblem({version: 'a'.repeat(20), apps: {passenger: {shell: '/', required, optional}}}, files);
+  expect(problem(['/'], ['/a.js'])).toBeNull();
+  expect(problem(Array(75).fill('/a.js'))).toContain('75 required');
+  expect(problem(['/'], ['/lost.js'])).toContain('/lost.js');
+  files.set('/a.js', 'a'.repeat(2 * 1024 * 1024 + 1));
+  expect(problem(['/', '/a.js'])).toContain('/a.js');
 });

@@ -1,4 +1,5 @@
 import {createHash} from 'node:crypto';
+import {type AssetRecord, BYTES, limitsOf} from '../shared/sw-runtime/app-assets.ts';
 import {PAGE_SCRIPTS, PAGE_STYLES} from './page-scripts.ts';
 
 type Files = Map<string, Uint8Array | string>;
@@ -13,33 +14,33 @@ const ICONS = [
   {path: '/icons/passenger-maskable-512.png', sizes: '512x512', type: 'image/png', purpose: 'maskable'},
 ];
 
-/** The largest lists that the passenger's worker accepts. */
-const LIMITS = {required: 74, optional: 18, together: 91};
-
 /** Kept without being asked for: everything a start without a network needs beside the scripts and styles. */
 const REQUIRED = [
   /^\/shared\/(icons\.svg|vehicle-plan\.webp)$/,
   /^\/shared\/fonts\/manrope-(latin|cyrillic)-wght-normal\.woff2$/,
-  /^\/(dropoff-access|passenger-english)\.js$/,
+  /^\/(dropoff-access|passenger-english|ride-extras|account-pages|support-dialogs|ride-updates-dialog)\.js$/,
   /^\/vendor\/leaflet\.(js|css)$/,
   /^\/media\//,
   /^\/brand\//,
   /^\/google-g\.png$/,
   /^\/icon\.svg$/,
-  /^\/icons\//,
+  /^\/icons\/passenger-192\.png$/, // of notifications; the others belong to the installation
   /^\/shared\/maps\/(map-worker|mobility-renderer|building-\w+-worker)\.js$/,
   /^\/shared\/maps\/maplibre-gl\.css$/,
   /^\/shared\/maps\/chunks\/passenger-place-fallback-/,
 ];
 
-/** Kept once the page has asked for them, like every module that the engine loads later. */
+/** Kept once the page has asked for them, as far as the list has room: first what helps most. */
 const OPTIONAL = [
-  /^\/shared\/maps\/(vehicle-inspection|boarding-scene|architectural-guide)\.js$/,
-  /^\/(shared\/aura|ride-extras)\.js$/,
-  /^\/models\/(vehicle|passenger-hyundai-ioniq|passenger-hyundai-boarding)\.glb$/,
-  /^\/models\/passenger-hyundai-preview\.png$/,
-  /^\/environments\//,
+  /^\/shared\/aura\.js$/,
   /^\/shared\/fonts\/manrope-cyrillic-ext-wght-normal\.woff2$/,
+  /^\/models\/passenger-hyundai-preview\.png$/,
+  /^\/shared\/maps\/chunks\//,
+  /^\/models\/(vehicle|passenger-hyundai-ioniq)\.glb$/,
+  /^\/shared\/maps\/boarding-scene\.js$/,
+  /^\/models\/passenger-hyundai-boarding\.glb$/,
+  /^\/environments\//,
+  /^\/shared\/maps\/(vehicle-inspection|architectural-guide)\.js$/,
 ];
 
 const revision = (content: Uint8Array | string) => createHash('sha256').update(content).digest('hex').slice(0, 20);
@@ -71,17 +72,18 @@ export function installManifest(files: Files) {
   return {manifest, versions};
 }
 
-/** The record from which the worker learns what to keep for a start without a network. */
+/** What the worker is to keep for a start without a network. */
 export function assetRecord(
   files: Files,
   imports: ModuleImports,
   iconVersions: Record<string, string>,
   version: string,
-): string {
+): AssetRecord {
   const paths = [...files.keys()].sort();
-  const listed = (list: RegExp[]) => paths.filter(path => list.some(test => test.test(path)));
-  const first = withImports(listed(REQUIRED), imports);
-  const later = [...first].flatMap(path => imports.get(path)?.later ?? []);
+  const first = withImports(
+    paths.filter(path => REQUIRED.some(test => test.test(path))),
+    imports,
+  );
   const required = [
     '/',
     '/manifest.webmanifest',
@@ -89,15 +91,54 @@ export function assetRecord(
     ...PAGE_SCRIPTS.map(({path}) => path),
     ...first,
   ];
-  const optional = [...withImports([...listed(OPTIONAL), ...later], imports)].filter(path => !first.has(path));
+  const engineParts = new Set([...first].flatMap(path => imports.get(path)?.later ?? []));
+  const later = OPTIONAL.flatMap(test =>
+    paths.filter(path => test.test(path) && (!path.includes('/chunks/') || engineParts.has(path))),
+  );
+  const limits = limitsOf('passenger');
+  const room = Math.min(limits.optional, limits.together - required.length);
+  const optional: string[] = [];
+  for (const path of later) {
+    const missing = [...withImports([path], imports)].filter(part => !first.has(part) && !optional.includes(part));
+    if (optional.length + missing.length <= room) optional.push(...missing); // part of a module is of no use
+  }
+  return {version, apps: {passenger: {shell: '/', required, optional, iconVersions}}};
+}
+
+/** The record as the worker loads it, with a digest of each file as it is served, by which the worker knows it again. */
+export function recordScript(record: AssetRecord, files: Files): string {
+  const digests: Record<string, string> = {};
+  for (const path of listedFiles(record)) {
+    const content = files.get(path);
+    if (content !== undefined) digests[path] = revision(content);
+  }
+  return `self.OstrelPwaAssets=${JSON.stringify({...record, digests})};`;
+}
+
+const listedFiles = ({apps: {passenger}}: AssetRecord) => [
+  ...(passenger?.required ?? []),
+  ...(passenger?.optional ?? []),
+];
+
+/** Why the worker could not keep this release, or null. */
+export function offlineProblem(record: AssetRecord, files: Files): string | null {
+  const {required = [], optional = []} = record.apps['passenger'] ?? {};
+  const limits = limitsOf('passenger');
   const counts = {required: required.length, optional: optional.length, together: required.length + optional.length};
-  for (const list of Object.keys(LIMITS) as (keyof typeof LIMITS)[]) {
-    if (counts[list] > LIMITS[list]) {
-      throw new Error(`The offline list has ${counts[list]} ${list} files; the worker accepts ${LIMITS[list]}.`);
+  for (const list of ['required', 'optional', 'together'] as const) {
+    if (counts[list] > limits[list]) {
+      return `The offline list has ${counts[list]} ${list} files; the worker accepts ${limits[list]}.`;
     }
   }
-  const record = {version, apps: {passenger: {shell: '/', required, optional, iconVersions}}};
-  return `self.OstrelPwaAssets=${JSON.stringify(record)};`;
+  const size = (path: string) => Buffer.byteLength(files.get(path === '/' ? '/index.html' : path) ?? '');
+  const lost = listedFiles(record).find(path => size(path) === 0);
+  if (lost) return `The offline list names ${lost}, which the release does not have.`;
+  const large = required.find(path => size(path) > BYTES.asset);
+  if (large) return `${large} is larger than the worker accepts.`;
+  if (required.reduce((sum, path) => sum + size(path), 0) > BYTES.together) {
+    return 'The files for a start without a network are larger together than the worker accepts.';
+  }
+  return null;
 }
 
 /** These modules and everything without which they cannot start. */

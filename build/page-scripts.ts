@@ -84,6 +84,12 @@ export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/support-dialogs.js', source: 'passenger/support-dialogs/index.ts'},
 ].filter(written);
 
+/** The worker that keeps the page for a start without a network; it fetches its runtime and the offline list itself. */
+export const WORKER_SCRIPTS: ServedFile[] = [
+  {path: '/sw.js', source: 'passenger/sw/index.ts'},
+  {path: '/shared/sw-runtime.js', source: 'shared/sw-runtime/index.ts'},
+].filter(written);
+
 /** Scripts for the service's other pages; the passenger page loads none of them. */
 export const SIBLING_SCRIPTS: ServedFile[] = [
   {path: '/shared/theme.js', source: 'shared/theme/index.ts'},
@@ -91,15 +97,19 @@ export const SIBLING_SCRIPTS: ServedFile[] = [
   {path: '/active-map.css', source: 'passenger/active-map/active-map.css'},
 ].filter(written);
 
-/** Modules and workers imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
+/** Modules imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
 export const MAP_MODULES: ServedFile[] = [
   {path: '/shared/maps/mobility-renderer.js', source: 'shared/maps/mobility-renderer.ts'},
-  {path: '/shared/maps/building-mesh-worker.js', source: 'shared/maps/building-mesh-worker.ts'},
-  {path: '/shared/maps/building-shadow-worker.js', source: 'shared/maps/building-shadow-worker.ts'},
   {path: '/shared/maps/boarding-scene.js', source: 'shared/maps/boarding-scene.ts'},
   {path: '/shared/maps/vehicle-inspection.js', source: 'shared/maps/vehicle-inspection.ts'},
   {path: '/shared/maps/architectural-guide.js', source: 'shared/maps/architectural-guide.ts'},
   {path: '/pickup-street.js', source: 'passenger/pickup-street/index.ts'},
+].filter(written);
+
+/** Workers of the map, each complete in itself. */
+export const MAP_WORKERS: ServedFile[] = [
+  {path: '/shared/maps/building-mesh-worker.js', source: 'shared/maps/building-mesh-worker.ts'},
+  {path: '/shared/maps/building-shadow-worker.js', source: 'shared/maps/building-shadow-worker.ts'},
 ].filter(written);
 
 /** Files and folders that are served as they are. */
@@ -130,11 +140,23 @@ export const STATIC_FILES: ServedFile[] = [
  */
 export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/active/appearance/daylight-weight.ts',
+  'node_modules/three/examples/jsm/environments/RoomEnvironment.js',
+  'passenger/active/city-cars/fleet-mesh.ts',
+  'passenger/active/map-scene/gpu.ts',
+  'passenger/active/map-scene/page-signals.ts',
+  'passenger/active/style/style-expressions.ts',
+  'passenger/active/vehicle/dispose-object.ts',
+  'passenger/active/vehicle/vehicle-environment.ts',
+  'passenger/active/vehicle/vehicle-materials.ts',
   'passenger/app/connection.ts',
   'passenger/app/library.ts',
   'passenger/app/neighbours.ts',
   'passenger/app/ride/ride-record.ts',
   'passenger/booking-fee/booking-fee.ts',
+  'passenger/hero-headlamps/hero-headlamps.ts',
+  'passenger/hero-lighting/studio-rig.ts',
+  'passenger/hero-road/pixel-ratio.ts',
+  'passenger/hero-theme/hero-theme.ts',
   'shared/ground.ts',
   'shared/in-time.ts',
   'shared/late-script.ts',

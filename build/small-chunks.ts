@@ -1,0 +1,64 @@
+import {basename} from 'node:path';
+import {type BuildResult, build as bundle, type OutputFile} from 'esbuild';
+import {IN_SEVERAL_OUTPUTS} from './page-scripts.ts';
+
+type BuiltFile = Pick<OutputFile, 'path' | 'contents'>;
+
+const SMALL = 4000; // bytes; below this a request costs more than the copies
+
+/**
+ * The bundler cuts a chunk for every set of modules that share something, be it one line. Those that hold nothing but
+ * sources which may stand in several outputs move into the modules that import them. Chunks lie in one folder and are
+ * known by their names.
+ */
+export async function withoutSmallChunks({outputFiles = [], metafile}: BuildResult): Promise<BuiltFile[]> {
+  const small = new Map(
+    outputFiles
+      .filter(({path, contents}) => contents.length < SMALL && isCopied(path))
+      .map(file => [nameOf(file), file]),
+  );
+  const others = outputFiles.filter(file => !small.has(nameOf(file)));
+  return Promise.all(others.map(file => (importsSmall(file) ? merged(file) : file)));
+
+  function isCopied(path: string): boolean {
+    const [, output] = Object.entries(metafile?.outputs ?? {}).find(([name]) => path.endsWith(`/${name}`)) ?? [];
+    return Boolean(
+      output &&
+        !output.entryPoint &&
+        Object.entries(output.inputs).every(
+          ([input, {bytesInOutput}]) => !bytesInOutput || IN_SEVERAL_OUTPUTS.has(input),
+        ),
+    );
+  }
+
+  function importsSmall({text}: OutputFile): boolean {
+    return [...small.keys()].some(name => text.includes(name));
+  }
+
+  async function merged(file: OutputFile): Promise<BuiltFile> {
+    const {outputFiles: [output] = []} = await bundle({
+      stdin: {contents: file.text, sourcefile: file.path},
+      bundle: true,
+      minify: true,
+      format: 'esm',
+      target: 'es2022',
+      charset: 'utf8',
+      legalComments: 'none',
+      write: false,
+      plugins: [
+        {
+          name: 'small chunks',
+          setup(build) {
+            build.onResolve({filter: /./}, ({path}) =>
+              small.has(basename(path)) ? {path: basename(path), namespace: 'small'} : {path, external: true},
+            );
+            build.onLoad({filter: /./, namespace: 'small'}, ({path}) => ({contents: small.get(path)?.text ?? ''}));
+          },
+        },
+      ],
+    });
+    return {path: file.path, contents: output?.contents ?? file.contents};
+  }
+}
+
+const nameOf = ({path}: OutputFile) => basename(path);

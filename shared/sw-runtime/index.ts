@@ -1,0 +1,4 @@
+import {publish} from '../page-scope.ts';
+import {installOstrelPwa} from './install.ts';
+
+publish({installOstrelPwa});

@@ -1,0 +1,25 @@
+import type {Material, Mesh, Scene, Texture, WebGLRenderer} from 'three';
+import {disposeObject} from '../active/vehicle/dispose-object.ts';
+
+/**
+ * Leaves nothing of a scene and its renderer behind, the graphics context included: a browser grants only a few of these
+ * and takes a long time to collect them by itself.
+ */
+export function releaseRenderer(renderer: WebGLRenderer, scene: Scene): void {
+  // The library keeps one table for all physical materials, and through it every renderer that has ever used it.
+  let table: Texture | null | undefined;
+  scene.traverse(object => {
+    for (const material of [(object as Mesh).material ?? []].flat()) table ??= sharedTable(renderer, material);
+  });
+  table?.dispose();
+  disposeObject(scene);
+  scene.clear();
+  renderer.dispose();
+  renderer.forceContextLoss();
+  renderer.domElement.remove();
+}
+
+function sharedTable({properties}: WebGLRenderer, material: Material): Texture | null | undefined {
+  const {uniforms} = properties.get(material) as {uniforms?: {dfgLUT?: {value: Texture | null}}};
+  return uniforms?.dfgLUT?.value;
+}

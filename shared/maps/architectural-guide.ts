@@ -1,0 +1,1 @@
+export {createArchitecturalGuide} from '../../passenger/architectural-guide/architectural-guide.ts';

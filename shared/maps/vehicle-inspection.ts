@@ -1,0 +1,1 @@
+export {mountVehicleInspection} from '../../passenger/vehicle-inspection/vehicle-inspection.ts';

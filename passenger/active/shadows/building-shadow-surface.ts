@@ -376,7 +376,7 @@ export class BuildingShadowSurface implements SceneSurface {
     const geometry: ProjectedShadow = {type: 'FeatureCollection', features: groups.flatMap(({features}) => features)};
     this.#memory?.set('current-projection', this.#projections.retainedBytes(groups));
     this.#geometry = geometry;
-    this.#native.replace(geometry);
+    this.#native.replace(groups);
     if (!this.#material || !this.#preparedCoverage) return;
 
     const coverage = this.#preparedCoverage;

@@ -1,3 +1,4 @@
+import type {Position} from 'geojson';
 import type {GeoJSONSource} from 'maplibre-gl';
 import type {RendererMap} from '../types.ts';
 import type {ProjectedShadow} from './building-shadow-projection.ts';
@@ -10,7 +11,7 @@ const NOTHING: ProjectedShadow = {type: 'FeatureCollection', features: []};
 export class NativeShadowFill {
   readonly #map: RendererMap;
   /** Not yet given to the renderer, which would cut it into tiles for nothing while the fill is hidden. */
-  #unpublished: ProjectedShadow | null = null;
+  #unpublished: readonly ProjectedShadow[] | null = null;
   #paint = {opacity: PASSENGER_GROUND_SHADOW_OPACITY, color: '#030303'};
   visible = false;
 
@@ -30,8 +31,9 @@ export class NativeShadowFill {
     );
   }
 
-  replace(projection: ProjectedShadow): void {
-    this.#unpublished = projection;
+  /** One group for each building. */
+  replace(groups: readonly ProjectedShadow[]): void {
+    this.#unpublished = groups;
   }
 
   paint(theme: number, weight: number): void {
@@ -45,7 +47,8 @@ export class NativeShadowFill {
 
   show(visible: boolean): void {
     if (visible && this.#unpublished) {
-      this.#map.getSource<GeoJSONSource>(ID)?.setData(this.#unpublished);
+      const features = this.#unpublished.flatMap(withoutOverlap);
+      this.#map.getSource<GeoJSONSource>(ID)?.setData({type: 'FeatureCollection', features});
       this.#unpublished = null;
     }
     if (visible === this.visible) return;
@@ -56,4 +59,27 @@ export class NativeShadowFill {
 
 export function belowBuildings(map: RendererMap): string | undefined {
   return map.getLayer('building-flat') ? 'building-flat' : undefined;
+}
+
+/**
+ * A fill darkens twice where its polygons overlap. The walls that face the light cover, with the roof, all of a shadow
+ * side by side; those turned away would only lie over them. The former turn the same way as the roof's outline.
+ */
+function withoutOverlap({features}: ProjectedShadow): ProjectedShadow['features'] {
+  const [roof] = features;
+  if (!roof) return [];
+  const turn = turnOf(roof.geometry.coordinates[0]);
+  return features.filter(({geometry}) => turnOf(geometry.coordinates[0]) === turn);
+}
+
+/** 1 or −1; 0 for a ring without an area. */
+function turnOf(ring: readonly Position[] = []): number {
+  const [x0 = 0, y0 = 0] = ring[0] ?? [];
+  let area = 0;
+  for (let i = 1; i < ring.length; i++) {
+    const [ax = 0, ay = 0] = ring[i - 1] ?? [];
+    const [bx = 0, by = 0] = ring[i] ?? [];
+    area += (ax - x0) * (by - y0) - (bx - x0) * (ay - y0);
+  }
+  return Math.sign(area);
 }

@@ -23,3 +23,10 @@ function isCoordinate(value: unknown): value is CanonicalTile {
 export function isMercator(map: Pick<RendererMap, 'getProjection'>): boolean {
   return (map.getProjection()?.type ?? 'mercator') === 'mercator';
 }
+
+/** What is drawn right after the topmost of these layers; undefined when that is the last one. */
+export function layerAbove(map: Pick<RendererMap, 'getLayersOrder'>, ...ids: string[]): string | undefined {
+  const order = map.getLayersOrder();
+  const top = Math.max(...ids.map(id => order.indexOf(id)));
+  return top < 0 ? undefined : order[top + 1];
+}

@@ -1,6 +1,7 @@
 import type {Feature, FeatureCollection, LineString, MultiLineString} from 'geojson';
 import type {CustomLayerInterface} from 'maplibre-gl';
 import {atmosphereLayer} from '../atmosphere/atmosphere.ts';
+import {BuildingOverrideSurface} from '../buildings/building-overrides.ts';
 import type {MotionRun} from '../route/route-motion-geometry.ts';
 import {passengerRouteMotionLayer} from '../route/route-motion-layer.ts';
 import {TrafficSurface as LiveTraffic} from '../traffic/traffic-surface.ts';
@@ -189,6 +190,7 @@ export interface VehicleModule {
 export const CITY_PARTS: CityParts = {
   routeMotion: passengerRouteMotionLayer,
   atmosphere: options => atmosphereLayer(undefined, options),
+  buildingOverrides: (map, request, isVisible) => new BuildingOverrideSurface(map, request, isVisible),
   traffic: maps => new LiveTraffic(maps),
   loadCloseCity: () => import('../close-city.ts').then(({CLOSE_CITY}) => CLOSE_CITY),
   loadVehicle: () => import('../vehicle/vehicle-layers.ts'),

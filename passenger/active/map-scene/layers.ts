@@ -1,6 +1,7 @@
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {passengerFleetIconOpacity} from '../city-cars/fleet-icon-opacity.ts';
+import {layerAbove} from '../layer/renderer-reports.ts';
 import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style/style.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
 import type {CityCarsLayer, CloseCity, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
@@ -211,7 +212,8 @@ export class SceneLayers {
           surfaceDepth: driver,
           ownsNativeOpacity: regional.coverage === null,
         }),
-      below(map, 'city-atmosphere', 'passenger-route-motion'),
+      // Right on the volumes: names belong over the coat, which would cut them off.
+      layerAbove(map, 'buildings-3d', 'override-buildings-3d'),
     );
     if (rendering.leanDriverMap) this.#addScreenAtmosphere(map, below(map, 'passenger-route-motion'));
 

@@ -70,9 +70,9 @@ test('a driver sees grass as the passenger does by day and in the park colour ot
 });
 
 test('the light dims toward the day and never moves', () => {
-  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.62, position: [1, 45, 34]});
+  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.62, position: [1, 225, 34]});
   expect(passengerNativeLight(0.5, true).intensity).toBeCloseTo(0.54);
-  expect(passengerNativeLight(1).position).toEqual([1, 45, 34]);
+  expect(passengerNativeLight(1).position).toEqual([1, 225, 34]);
 });
 
 test('the finer the road, the closer it waits', () => {

@@ -410,13 +410,13 @@ export function passengerNativePaint(weight = 0, operationalDriver = false): Lay
   return palettePaint(passengerNativeMaterialPalette(t, operationalDriver), t, operationalDriver);
 }
 
-/** The renderer's light. It keeps its place in the sky when the theme changes. */
+/** The renderer's light, from where ours comes. It keeps its place in the sky when the theme changes. */
 export function passengerNativeLight(weight = 0, operationalDriver = false): LightSpecification {
   return {
     anchor: 'map',
     color: '#ffffff',
     intensity: lightIntensity(sceneThemeWeight(weight), operationalDriver),
-    position: [1, 45, 34],
+    position: [1, GRAPHITE_LIGHT.azimuth, GRAPHITE_LIGHT.polar],
   };
 }
 

@@ -22,7 +22,10 @@ export interface BuildingSide {
   normal: Normal | null;
   /** No wall: here the tile cut the building. */
   cut: boolean;
-  /** What the wall is lit with at its ends, so that the facets of a rounded corner shade as one curve. */
+}
+
+/** With what the wall is lit at its ends, so that the facets of a rounded corner shade as one curve. */
+export interface ShadedSide extends BuildingSide {
   startNormal: Normal | null;
   endNormal: Normal | null;
 }
@@ -37,7 +40,8 @@ export interface BuildingBody {
   sidesByRing: readonly (readonly BuildingSide[])[];
   /** These and the shoulders are empty for a part without roof detail. */
   roofTriangles: readonly Triangle[];
-  shoulders: readonly RoofDetail<ShoulderVertex>[];
+  /** Kept as plain numbers, as there are many: x, y and normal of each corner of each triangle. */
+  shoulders: Float64Array;
   /** Of the outer ring. */
   bounds: BodyBox;
 }

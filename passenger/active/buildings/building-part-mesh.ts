@@ -2,17 +2,18 @@ import earcut from 'earcut';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import {
   type BuildingBody,
-  type BuildingSide,
   boxOf,
   type GroundPoint,
   type Normal,
   type RoofDetail,
   type RoofDetailVertex,
+  type ShadedSide,
+  type ShoulderVertex,
   type Triangle,
 } from './building-body.ts';
 import {PASSENGER_BUILDING_CORNER_METRES, roundedBuildingRings} from './building-corners.ts';
 import {type BuildingPart, standingHeights} from './building-parts.ts';
-import {buildingRoofShoulders} from './building-roof-shoulders.ts';
+import {buildingRoofShoulders, keptShoulders} from './building-roof-shoulders.ts';
 import {isCut, ownerTile, type TileSquare, tileSquare, toGrid} from './owner-tile.ts';
 
 /**
@@ -54,14 +55,22 @@ export function prepareBuildingMaterial(
     return sidesOf(ring, r > 0, cuts ?? [], rounded);
   });
   const roof = triangulated(rings);
-  const roofTriangles = detailed ? roof : [];
   const shoulders = detailed ? buildingRoofShoulders(rings, sidesByRing, roof) : [];
-  const [outer = []] = rings;
-  const building = {height, base, rings, sidesByRing, roofTriangles, shoulders, bounds: boxOf(outer)};
 
   const materialClip = buildingMaterialTileBounds(properties);
-  const vertices = clippedMaterialTriangles(meshOf(building, roof), materialClip);
-  return vertices.length ? {vertices, materialClip, building, roofShoulderTriangles: shoulders.length} : null;
+  const mesh = meshOf({height, base, rings, sidesByRing, roof, shoulders});
+  const vertices = clippedMaterialTriangles(mesh, materialClip);
+  if (!vertices.length) return null;
+  const building: BuildingBody = {
+    height,
+    base,
+    rings,
+    sidesByRing: sidesByRing.map(sides => sides.map(({length, normal, cut}) => ({length, normal, cut}))),
+    roofTriangles: detailed ? roof : [],
+    shoulders: keptShoulders(shoulders),
+    bounds: boxOf(rings[0] ?? []),
+  };
+  return {vertices, materialClip, building, roofShoulderTriangles: shoulders.length};
 }
 
 function triangulated(rings: readonly (readonly GroundPoint[])[]): Triangle[] {
@@ -76,7 +85,12 @@ function triangulated(rings: readonly (readonly GroundPoint[])[]): Triangle[] {
   return Array.from({length: corners.length / 3}, (_, i) => corners.slice(3 * i, 3 * i + 3) as unknown as Triangle);
 }
 
-function sidesOf(ring: readonly GroundPoint[], isHole: boolean, cuts: readonly boolean[], rounded: boolean) {
+function sidesOf(
+  ring: readonly GroundPoint[],
+  isHole: boolean,
+  cuts: readonly boolean[],
+  rounded: boolean,
+): ShadedSide[] {
   let area = 0;
   for (const [i, [ax, ay]] of ring.entries()) {
     const [bx, by] = ring[(i + 1) % ring.length] ?? [0, 0];
@@ -84,7 +98,7 @@ function sidesOf(ring: readonly GroundPoint[], isHole: boolean, cuts: readonly b
   }
   const outwards = area > 0 === isHole ? -1 : 1;
 
-  const sides = ring.map(([ax, ay], i): BuildingSide => {
+  const sides = ring.map(([ax, ay], i): ShadedSide => {
     const [bx, by] = ring[(i + 1) % ring.length] ?? [ax, ay];
     const [dx, dy] = [bx - ax, by - ay];
     const length = Math.hypot(dx, dy);
@@ -99,7 +113,7 @@ function sidesOf(ring: readonly GroundPoint[], isHole: boolean, cuts: readonly b
   }));
 }
 
-function shadingNormal({normal: own, length, cut}: BuildingSide, neighbour?: BuildingSide): Normal | null {
+function shadingNormal({normal: own, length, cut}: ShadedSide, neighbour?: ShadedSide): Normal | null {
   const other = neighbour?.normal;
   if (!own || !other || length > SMALL_FACET || cut || neighbour.cut) return own;
   if (own[0] * other[0] + own[1] * other[1] < HARD_CORNER) return own;
@@ -146,7 +160,13 @@ function triangleWriter(count: number, base: number) {
   return {vertices, put};
 }
 
-function meshOf({height, base, rings, sidesByRing, shoulders}: BuildingBody, roof: readonly Triangle[]) {
+interface MeshSource extends Pick<BuildingBody, 'height' | 'base' | 'rings'> {
+  sidesByRing: readonly (readonly ShadedSide[])[];
+  roof: readonly Triangle[];
+  shoulders: readonly RoofDetail<ShoulderVertex>[];
+}
+
+function meshOf({height, base, rings, sidesByRing, roof, shoulders}: MeshSource) {
   const walls = rings.flatMap((ring, r) =>
     (sidesByRing[r] ?? []).flatMap(({startNormal, endNormal, cut}, i) => {
       const [a, b] = [ring[i], ring[(i + 1) % ring.length]];

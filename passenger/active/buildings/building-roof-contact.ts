@@ -2,14 +2,11 @@ import {
   type BuildingBody,
   boxesMeet,
   clamp,
-  cross,
   type GroundPoint,
-  type Normal,
   type RoofDetail,
   type RoofDetailVertex,
-  type ShoulderVertex,
 } from './building-body.ts';
-import {roofBands} from './building-roof-shoulders.ts';
+import {buildingRoofNormalAt, roofBands} from './building-roof-shoulders.ts';
 import {
   LEAST_RISE,
   type RoofWall,
@@ -72,25 +69,6 @@ export function wallDarkening(
   if (distance >= PASSENGER_ROOF_CONTACT_METRES) return 0;
   const strength = Math.min(1, (height - roofHeight) / 2);
   return PASSENGER_ROOF_CONTACT_DARKENING * strength * (1 - distance / PASSENGER_ROOF_CONTACT_METRES) ** 2;
-}
-
-/** Of the roof at a point. Where shoulders overlap the last one counts, as it is drawn over the others. */
-export function buildingRoofNormalAt(point: GroundPoint, shoulders: readonly RoofDetail<ShoulderVertex>[]): Normal {
-  for (let i = shoulders.length - 1; i >= 0; i--) {
-    const [a, b, c] = shoulders[i] as RoofDetail<ShoulderVertex>;
-    const area = cross(a.point, b.point, c.point);
-    if (Math.abs(area) < TINY) continue;
-    const u = cross(b.point, c.point, point) / area;
-    const v = cross(c.point, a.point, point) / area;
-    const w = 1 - u - v;
-    if (u < -TINY || v < -TINY || w < -TINY) continue;
-
-    const mixed = (axis: 0 | 1 | 2) => a.normal[axis] * u + b.normal[axis] * v + c.normal[axis] * w;
-    const [x, y, z] = [mixed(0), mixed(1), mixed(2)];
-    const length = Math.hypot(x, y, z);
-    return [x / length, y / length, z / length];
-  }
-  return [0, 0, 1];
 }
 
 export type RoofSurface = Pick<RoofDetailVertex, 'normal' | 'occlusion'>;

@@ -1,5 +1,4 @@
 import {
-  type BuildingSide,
   boxesMeet,
   boxOf,
   clamp,
@@ -7,6 +6,7 @@ import {
   type GroundPoint,
   type Normal,
   type RoofDetail,
+  type ShadedSide,
   type ShoulderVertex,
   type Triangle,
 } from './building-body.ts';
@@ -17,6 +17,7 @@ export const PASSENGER_ROOF_SHOULDER_METRES = 0.7;
 export const PASSENGER_ROOF_SHOULDER_ANGLE = 32;
 
 const TINY = 1e-8;
+const INSIDE = 1e-7; // of a triangle's share; a point on an edge belongs to both sides
 
 /** What of a band lies within a triangle, as a polygon that may be empty. */
 export function clipRoofBandToTriangle(band: readonly GroundPoint[], [a, b, c]: Triangle): readonly GroundPoint[] {
@@ -66,69 +67,96 @@ export function roofBands(roofTriangles: readonly Triangle[], tiny = TINY, margi
   };
 }
 
-type Ring = readonly GroundPoint[];
+interface ShoulderOptions {
+  width?: number;
+  angle?: number;
+}
 
 /** Triangles along the roof's real edges whose normals lean outwards, so that light rolls off the edge. */
 export function buildingRoofShoulders(
-  rings: readonly Ring[],
-  sidesByRing: readonly (readonly BuildingSide[])[],
+  rings: readonly (readonly GroundPoint[])[],
+  sidesByRing: readonly (readonly ShadedSide[])[],
   roofTriangles: readonly Triangle[],
-  {width = PASSENGER_ROOF_SHOULDER_METRES, angle = PASSENGER_ROOF_SHOULDER_ANGLE} = {},
+  {width = PASSENGER_ROOF_SHOULDER_METRES, angle = PASSENGER_ROOF_SHOULDER_ANGLE}: ShoulderOptions = {},
 ): RoofDetail<ShoulderVertex>[] {
   if (!(width > 0 && width < Infinity) || !(angle > 0 && angle <= 45)) return [];
   const piecesOf = roofBands(roofTriangles);
-  const widthOf = ({length}: BuildingSide) => Math.min(width, 0.2 * length);
 
-  return rings.flatMap((ring, index) => {
-    const sides = sidesByRing[index] ?? [];
+  return rings.flatMap((ring, r) => {
+    const sides = sidesByRing[r] ?? [];
     if (sides.length !== ring.length) return [];
+    const edges = sides.map((side, i): RoofEdge => {
+      const start = ring[i] ?? [0, 0];
+      return {start, end: ring[i + 1] ?? ring[0] ?? start, side, width: Math.min(width, 0.2 * side.length)};
+    });
 
-    return sides.flatMap((side, i) => {
-      const start = ring[i];
-      const end = ring[(i + 1) % ring.length];
-      if (!start || !end || !side.normal || side.cut || widthOf(side) < 0.01) return [];
+    return edges.flatMap((edge, i) => {
+      const {start, end, side} = edge;
+      if (!side.normal || side.cut) return [];
+      const before = wallFrom(edges, i, -1);
+      const after = wallFrom(edges, i, 1);
+      const isFacet = before !== edge && after !== edge;
+      const shoulder = isFacet ? Math.min(before.width, after.width) : edge.width;
+      if (shoulder < 0.01) return [];
 
-      const before = innerCorner(start, side, sides.at(i - 1), widthOf);
-      const after = innerCorner(end, side, sides[(i + 1) % sides.length], widthOf);
-      const shade = shoulderShade(start, end, side, side.normal, widthOf(side), angle);
-      return piecesOf([start, end, after, before]).map(([a, b, c]) => [shade(a), shade(b), shade(c)] as const);
+      const inner = isFacet
+        ? [innerCorner(before, after, end)]
+        : [innerCorner(edge, wallFrom(edges, i + 1, 1), end), innerCorner(edge, wallFrom(edges, i - 1, -1), start)];
+      const shade = shoulderShade(edge, side.normal, shoulder, angle);
+      return piecesOf([start, end, ...inner]).map(([a, b, c]) => [shade(a), shade(b), shade(c)] as const);
     });
   });
 }
 
-/** Where the inner lines of two shoulders meet, near their common corner. */
-function innerCorner(
-  [x, y]: GroundPoint,
-  side: BuildingSide,
-  neighbour: BuildingSide | undefined,
-  widthOf: (side: BuildingSide) => number,
-): GroundPoint {
-  const n = side.normal;
-  if (!n) return [x, y];
-  const width = widthOf(side);
-  const m = neighbour?.normal;
-  if (!neighbour || !m || neighbour.cut) return [x - n[0] * width, y - n[1] * width];
+interface RoofEdge {
+  start: GroundPoint;
+  end: GroundPoint;
+  side: ShadedSide;
+  /** Of its shoulder; a short edge has a narrow one. */
+  width: number;
+}
 
-  const other = widthOf(neighbour);
+/**
+ * The next wall, this edge included. The facets of a rounded corner are too short for a shoulder of their own: they carry
+ * the one of the walls that they join around the corner.
+ */
+function wallFrom(edges: readonly RoofEdge[], i: number, step: 1 | -1): RoofEdge {
+  const first = edges.at(i % edges.length) as RoofEdge;
+  for (let n = 0; n < edges.length; n++) {
+    const edge = edges.at((i + n * step) % edges.length) as RoofEdge;
+    const {normal, startNormal, endNormal} = edge.side;
+    if (startNormal === normal || endNormal === normal) return edge;
+  }
+  return first;
+}
+
+/** Where the inner lines of two shoulders meet. `corner` is where the first edge ends. */
+function innerCorner(edge: RoofEdge, neighbour: RoofEdge, corner: GroundPoint): GroundPoint {
+  const n = edge.side.normal;
+  const m = neighbour.side.normal;
+  if (!n) return corner;
+  const straight: GroundPoint = [corner[0] - n[0] * edge.width, corner[1] - n[1] * edge.width];
+  if (!m || neighbour.side.cut) return straight;
   const det = n[0] * m[1] - n[1] * m[0];
-  const isStraight = Math.abs(det) < 1e-4;
-  const inX = isStraight ? -n[0] * width : (-width * m[1] + other * n[1]) / det;
-  const inY = isStraight ? -n[1] * width : (-n[0] * other + m[0] * width) / det;
+  if (Math.abs(det) < 1e-4) return straight;
+
+  /** The point that lies so far out of both walls. */
+  const meeting = (out: number, otherOut: number): GroundPoint => [
+    (out * m[1] - otherOut * n[1]) / det,
+    (otherOut * n[0] - out * m[0]) / det,
+  ];
+  const outOf = (wall: RoofEdge, normal: Normal) => wall.start[0] * normal[0] + wall.start[1] * normal[1];
+  const [x, y] = meeting(outOf(edge, n), outOf(neighbour, m));
+  const [inX, inY] = meeting(-edge.width, -neighbour.width);
   // A sharp corner would send the band across the roof.
-  const length = Math.hypot(inX, inY);
-  const longest = 2 * Math.min(width, other);
-  const scale = length > longest && length > TINY ? longest / length : 1;
+  const scale = Math.min(1, (2 * Math.min(edge.width, neighbour.width)) / Math.hypot(inX, inY));
   return [x + inX * scale, y + inY * scale];
 }
 
-function shoulderShade(
-  [ax, ay]: GroundPoint,
-  [bx, by]: GroundPoint,
-  {length, startNormal, endNormal}: BuildingSide,
-  normal: Normal,
-  width: number,
-  angle: number,
-) {
+function shoulderShade({start, end, side}: RoofEdge, normal: Normal, width: number, angle: number) {
+  const [ax, ay] = start;
+  const [bx, by] = end;
+  const {length, startNormal, endNormal} = side;
   const from = startNormal ?? normal;
   const to = endNormal ?? normal;
   return (point: GroundPoint): ShoulderVertex => {
@@ -141,4 +169,48 @@ function shoulderShade(
     const lean = Math.sin(tilt) / (Math.hypot(east, south) || 1);
     return {point, normal: [east * lean, south * lean, Math.cos(tilt)]};
   };
+}
+
+// A corner of a kept shoulder is its place and its normal.
+const CORNER = 5;
+const TRIANGLE = 3 * CORNER;
+
+/** As plain numbers, which take a tenth of the memory. */
+export function keptShoulders(shoulders: readonly RoofDetail<ShoulderVertex>[]): Float64Array {
+  const kept = new Float64Array(shoulders.length * TRIANGLE);
+  let at = 0;
+  for (const triangle of shoulders) {
+    for (const {point, normal} of triangle) {
+      kept.set(point, at);
+      kept.set(normal, at + 2);
+      at += CORNER;
+    }
+  }
+  return kept;
+}
+
+/** Of the roof at a point. Where shoulders overlap the last one counts, as it is drawn over the others. */
+export function buildingRoofNormalAt(point: GroundPoint, shoulders: Float64Array): Normal {
+  const x = point[0];
+  const y = point[1];
+  const at = (place: number) => shoulders[place] ?? 0;
+  for (let a = shoulders.length - TRIANGLE; a >= 0; a -= TRIANGLE) {
+    const b = a + CORNER;
+    const c = b + CORNER;
+    const toX = at(c) - x;
+    const toY = at(c + 1) - y;
+    const area = (at(b) - at(a)) * (at(c + 1) - at(a + 1)) - (at(b + 1) - at(a + 1)) * (at(c) - at(a));
+    if (Math.abs(area) < TINY) continue;
+    const u = ((at(b) - x) * toY - (at(b + 1) - y) * toX) / area;
+    if (u < -INSIDE) continue;
+    const v = (toX * (at(a + 1) - y) - toY * (at(a) - x)) / area;
+    const w = 1 - u - v;
+    if (v < -INSIDE || w < -INSIDE) continue;
+
+    const mixed = (axis: 2 | 3 | 4) => at(a + axis) * u + at(b + axis) * v + at(c + axis) * w;
+    const [east, south, up] = [mixed(2), mixed(3), mixed(4)];
+    const length = Math.hypot(east, south, up);
+    return [east / length, south / length, up / length];
+  }
+  return [0, 0, 1];
 }

@@ -25,16 +25,18 @@ export interface RoofWallIndex<Wall extends RoofWall = RoofWall> {
 }
 
 /** Each wall of a body, save where the tile cut it and what is too short to have a direction. */
-export function* standingWalls(building: BuildingBody): Generator<RoofWall> {
+export function standingWalls(building: BuildingBody): RoofWall[] {
   const {height, base} = building;
-  for (const [r, ring] of building.rings.entries()) {
-    for (const [i, {cut, normal, length}] of (building.sidesByRing[r] ?? []).entries()) {
+  const walls: RoofWall[] = [];
+  building.rings.forEach((ring, r) => {
+    building.sidesByRing[r]?.forEach(({cut, normal, length}, i) => {
       const a = ring[i];
-      const b = ring[(i + 1) % ring.length];
-      if (!a || !b || cut || !normal || length < 0.01) continue;
-      yield {a, b, normal, length, height, base, bounds: boxOf([a, b]), building};
-    }
-  }
+      const b = ring[i + 1] ?? ring[0];
+      if (!a || !b || cut || !normal || length < 0.01) return;
+      walls.push({a, b, normal, length, height, base, bounds: boxOf([a, b]), building});
+    });
+  });
+  return walls;
 }
 
 /** Walls, found again by the squares of ground in which they matter. */
@@ -55,7 +57,7 @@ export class WallCells<Wall extends RoofWall> {
   under(box: BodyBox, accepts: (wall: Wall) => boolean): Wall[] {
     const found = new Set<Wall>();
     for (const key of cellsOf(box)) {
-      for (const wall of this.#cells.get(key) ?? []) if (!found.has(wall) && accepts(wall)) found.add(wall);
+      for (const wall of this.#cells.get(key) ?? []) if (accepts(wall)) found.add(wall);
     }
     return [...found];
   }

@@ -1,5 +1,4 @@
 import {page} from '../../../shared/page-scope.ts';
-import {retainedGeometryBytes} from '../cost/retained-geometry-bytes.ts';
 import type {MapResourceBudget} from '../types.ts';
 import type {
   GroundShadowMesh,
@@ -8,6 +7,7 @@ import type {
   KeyedShadowGroup,
 } from './building-shadow-compiler.ts';
 import type {ShadowLod} from './building-shadow-lod.ts';
+import {projectedBytes} from './building-shadow-projection.ts';
 
 const WORKER = '/shared/maps/building-shadow-worker.js';
 
@@ -156,7 +156,9 @@ export function buildingShadowMeshJobs<Context>({
   return {
     submit(groups, lod, context) {
       if (closed || !isActive()) return false;
-      const estimatedBytes = resourceBudget ? retainedGeometryBytes(groups) : 0;
+      const estimatedBytes = resourceBudget
+        ? groups.reduce((sum, {key, collection}) => sum + 2 * key.length + projectedBytes(collection), 0)
+        : 0;
       const job = {id: ++serial, groups, lod, context, estimatedBytes};
       if (running) {
         queued = job;

@@ -58,6 +58,15 @@ function thrownFrom(height: number, bearing: number): (position: Position) => Po
   };
 }
 
+const estimates = new WeakMap<object, number>();
+
+/** Of a projected building; it never changes, so it is measured once. */
+export function projectedBytes(collection: object): number {
+  const bytes = estimates.get(collection) ?? retainedGeometryBytes(collection);
+  estimates.set(collection, bytes);
+  return bytes;
+}
+
 export interface ShadowProjectionCache {
   /** An unchanged building gets the very same collection again, so that later steps know it by identity. */
   project(building: BuildingSource, key?: string): ProjectedShadow;
@@ -84,15 +93,8 @@ export function buildingShadowProjectionCache({
     {entries: limitOf(maxEntries, 1200), weight: limitOf(maxPoints, 160_000)},
     resourceBudget?.cacheOwner('building-shadow-projection'),
   );
-  const estimates = new WeakMap<ProjectedShadow, number>();
   let hits = 0;
   let builds = 0;
-
-  function bytesOf(collection: ProjectedShadow): number {
-    const bytes = estimates.get(collection) ?? retainedGeometryBytes(collection);
-    estimates.set(collection, bytes);
-    return bytes;
-  }
 
   return {
     project(building, key = casterKey(building)) {
@@ -107,13 +109,13 @@ export function buildingShadowProjectionCache({
       const fresh = {
         collection,
         weight: collection.features.reduce((sum, {geometry}) => sum + geometry.coordinates.flat().length, 0),
-        bytes: () => bytesOf(collection) + 2 * key.length,
+        bytes: () => projectedBytes(collection) + 2 * key.length,
         forget: () => known.delete(key),
       };
       if (store.admit(fresh)) known.set(key, fresh);
       return collection;
     },
-    retainedBytes: groups => groups.reduce((sum, group) => sum + bytesOf(group), 256),
+    retainedBytes: groups => groups.reduce((sum, group) => sum + projectedBytes(group), 256),
     stats: () => ({entries: store.size, points: store.weight, hits, builds}),
     clear: () => store.clear(),
     destroy: () => store.destroy(),

@@ -1,0 +1,1 @@
+export {mountBoardingScene, warmBoardingScene} from '../../passenger/boarding-scene/boarding-scene.ts';

@@ -1,4 +1,4 @@
-import {basename} from 'node:path';
+import {basename, dirname, posix, relative, sep} from 'node:path';
 import {type BuildResult, build as bundle, type OutputFile} from 'esbuild';
 import {IN_SEVERAL_OUTPUTS} from './page-scripts.ts';
 
@@ -49,9 +49,11 @@ export async function withoutSmallChunks({outputFiles = [], metafile}: BuildResu
         {
           name: 'small chunks',
           setup(build) {
-            build.onResolve({filter: /./}, ({path}) =>
-              small.has(basename(path)) ? {path: basename(path), namespace: 'small'} : {path, external: true},
-            );
+            build.onResolve({filter: /./}, ({path, importer}) => {
+              if (small.has(basename(path))) return {path: basename(path), namespace: 'small'};
+              const moved = small.get(importer);
+              return {path: moved && path.startsWith('.') ? from(file, moved, path) : path, external: true};
+            });
             build.onLoad({filter: /./, namespace: 'small'}, ({path}) => ({contents: small.get(path)?.text ?? ''}));
           },
         },
@@ -62,3 +64,10 @@ export async function withoutSmallChunks({outputFiles = [], metafile}: BuildResu
 }
 
 const nameOf = ({path}: OutputFile) => basename(path);
+
+/** What a chunk imports from its own folder, as the file says it that the chunk moves into. */
+function from(file: OutputFile, chunk: OutputFile, path: string): string {
+  const folder = relative(dirname(file.path), dirname(chunk.path)).split(sep).join('/');
+  const address = posix.join(folder, path);
+  return address.startsWith('.') ? address : `./${address}`;
+}

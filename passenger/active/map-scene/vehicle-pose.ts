@@ -2,7 +2,7 @@ import type {Marker as FlatMarker} from 'leaflet';
 import {Marker} from 'maplibre-gl';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {page} from '../../../shared/page-scope.ts';
-import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming} from '../camera/camera.ts';
+import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming, wrappedDifference} from '../camera/camera.ts';
 import {interpolatePose, nearestRoutePoint, routePoseTransition, validPosition} from '../route/geometry.ts';
 import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
 import {DriverFrame} from './driver-frame.ts';
@@ -14,6 +14,9 @@ const ALIGN_MS = 350; // a fix that is shown already moves onto the road that ca
 const ON_ROAD = 30; // m; further from the road than this, the car keeps its own place
 /** The detailed car stands from here on. */
 const MODEL_ZOOM = {passenger: 16, other: 17};
+
+/** Degrees in a ms: a road that is planned anew in a corner must not turn the car on the spot. */
+const TURN = 0.24;
 
 /** ms between two paints of a car that moves; its last frame is always painted. */
 const PAINT = {lean: 32, low: 50};
@@ -177,10 +180,12 @@ export class VehicleMotion {
         started = Math.min(previous, deadline);
         along = alongRoad();
       }
+      const turn = Math.max(0, now - previous) * TURN;
       previous = now;
       const t = deadline > started ? Math.min(1, Math.max(0, (now - started) / (deadline - started))) : 1;
-      const last = t === 1;
-      this.pose = along?.(t) ?? interpolatePose(start, target, t);
+      const next = along?.(t) ?? interpolatePose(start, target, t);
+      this.pose = along && this.pose ? {...next, heading: turned(this.pose.heading, next.heading, turn)} : next;
+      const last = t === 1 && this.pose.heading === next.heading;
 
       const ribbon = layers.routeMotion?.ready() ? layers.routeMotion : null;
       if (last || now - this.#lastPaint >= this.#paintEvery()) {
@@ -364,6 +369,12 @@ export class VehicleMotion {
 function fixTime({ts}: PoseFix): number {
   if (ts === undefined || ts === null) return Date.now();
   return typeof ts === 'number' ? ts : Date.parse(ts);
+}
+
+/** The heading on its way from one to another, at most so many degrees on. */
+function turned(from: number, to: number, most: number): number {
+  const turn = wrappedDifference(to, from);
+  return Math.abs(turn) <= most ? to : (from + Math.sign(turn) * most + 360) % 360;
 }
 
 const samePose = (a: VehiclePose, b: VehiclePose) => a.lat === b.lat && a.lng === b.lng && a.heading === b.heading;

@@ -30,6 +30,8 @@ interface Worst {
   tilt: number;
   /** px that the car jumps on the screen */
   car: number;
+  /** degrees that the car turns on its spot */
+  heading: number;
   /** m */
   backwards: number;
   offRoad: number;
@@ -49,7 +51,7 @@ async function play(
   });
   scene.setRide(rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END}));
 
-  const worst = {zoom: 0, turn: 0, tilt: 0, car: 0, backwards: 0, offRoad: 0, fromMiddle: {x: 0, y: 0}};
+  const worst = {zoom: 0, turn: 0, tilt: 0, car: 0, heading: 0, backwards: 0, offRoad: 0, fromMiddle: {x: 0, y: 0}};
   let calm = 0;
   let last: {frame: CameraFrame; car: VehiclePose} | null = null;
   const jump = map.jumpTo.getMockImplementation();
@@ -59,7 +61,7 @@ async function play(
     const now = performance.now();
     if (!car || now < ON_ITS_ROAD) return;
     const seen = onScreen(map.camera, car);
-    const most = (name: 'zoom' | 'turn' | 'tilt' | 'car' | 'backwards' | 'offRoad', value: number) => {
+    const most = (name: 'zoom' | 'turn' | 'tilt' | 'car' | 'heading' | 'backwards' | 'offRoad', value: number) => {
       worst[name] = Math.max(worst[name], value);
     };
     if (last) {
@@ -71,6 +73,7 @@ async function play(
         calm = now + 1500; // nobody knows where it was meanwhile
       else most('backwards', -seenFrom(car.heading, groundOffset(last.car, car)).forward);
       if (now > calm) {
+        most('heading', Math.abs(wrappedDifference(car.heading, last.car.heading)));
         most('car', Math.hypot(seen.x - before.x, seen.y - before.y));
         worst.fromMiddle.x = Math.max(worst.fromMiddle.x, Math.abs(seen.x));
         worst.fromMiddle.y = Math.max(worst.fromMiddle.y, Math.abs(seen.y));
@@ -103,6 +106,7 @@ test.each([
     expect(worst.zoom).toBeLessThan(0.02);
     expect(worst.turn).toBeLessThan(3);
     expect(worst.tilt).toBeLessThan(0.5);
+    expect(worst.heading).toBeLessThan(6);
     expect(worst.car).toBeLessThan(6);
     expect(worst.fromMiddle.x).toBeLessThan(CLEAR.width / 2);
     expect(worst.fromMiddle.y).toBeLessThan(CLEAR.height / 2);

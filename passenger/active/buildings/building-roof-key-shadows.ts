@@ -102,7 +102,8 @@ export function buildingRoofKeyVisibilityAt(
     if (share < -TINY || share > 1 + TINY || ray < near - TINY || ray >= far) continue;
 
     const depth = clamp(((far - ray) * exit) / PASSENGER_ROOF_KEY_PENUMBRA_METRES, 0, 1);
-    visibility = Math.min(visibility, 1 - (1 - PASSENGER_ROOF_KEY_VISIBILITY) * depth);
+    const left = 1 - (1 - PASSENGER_ROOF_KEY_VISIBILITY) * depth;
+    visibility = Math.min(visibility, Math.max(PASSENGER_ROOF_KEY_VISIBILITY, left));
   }
   return visibility;
 }

@@ -1,4 +1,5 @@
 import {mat4, type ReadonlyMat4} from 'gl-matrix';
+import {glParameter} from './followed-state.ts';
 import {BUILDING_MATERIAL_ORIGIN, BUILDING_MATERIAL_UNITS, BUILDING_MATERIAL_WORLD} from './local-metre-frame.ts';
 
 /*
@@ -100,7 +101,7 @@ export interface GlState {
 }
 
 export function saveBuildingMaterialGlState(gl: WebGL2RenderingContext): GlState {
-  const value = (name: GLenum | undefined) => (name === undefined ? undefined : gl.getParameter(name));
+  const value = (name: GLenum | undefined) => (name === undefined ? undefined : (glParameter(gl, name) as never));
   const enabled = (name: GLenum | undefined) => (name === undefined ? undefined : gl.isEnabled?.(name));
   return {
     program: value(gl.CURRENT_PROGRAM),

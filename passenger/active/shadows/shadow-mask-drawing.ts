@@ -6,6 +6,7 @@ import {
   restoreBuildingMaterialGlState,
   saveBuildingMaterialGlState,
 } from '../layer/custom-layer-frame.ts';
+import {glParameter} from '../layer/followed-state.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {DARK_SHADOW_GREY, LIGHT_SHADOW, PASSENGER_GROUND_SHADOW_OPACITY} from './ground-shadow-tone.ts';
 import type {GeographicRectangle} from './shadow-atlas.ts';
@@ -266,7 +267,8 @@ export class ShadowMaskDrawing {
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.R8, columns, rows, 0, gl.RED, gl.UNSIGNED_BYTE, null);
     this.#account('mask-texture', columns * rows);
     gl.framebufferTexture2D(gl.DRAW_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, this.#texture, 0);
-    if (gl.checkFramebufferStatus(gl.DRAW_FRAMEBUFFER) !== gl.FRAMEBUFFER_COMPLETE) {
+    // The answer waits for the GPU, and depends on the kind of texture alone.
+    if (!this.#size && gl.checkFramebufferStatus(gl.DRAW_FRAMEBUFFER) !== gl.FRAMEBUFFER_COMPLETE) {
       throw new Error('Ground shadow mask framebuffer unavailable');
     }
     this.#size = size;
@@ -377,7 +379,7 @@ function saveState(gl: WebGL2RenderingContext) {
     texture,
     framebuffer: gl.getParameter(gl.DRAW_FRAMEBUFFER_BINDING) as WebGLFramebuffer | null,
     viewport: gl.getParameter(gl.VIEWPORT) as [number, number, number, number],
-    clearColor: gl.getParameter(gl.COLOR_CLEAR_VALUE) as [number, number, number, number],
+    clearColor: glParameter(gl, gl.COLOR_CLEAR_VALUE) as [number, number, number, number],
   };
 }
 

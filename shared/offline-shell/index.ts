@@ -1,0 +1,3 @@
+import {watchConnection} from './connection-watch.ts';
+
+watchConnection();

@@ -173,6 +173,7 @@ function layRoundabouts(drawings: Drawn<MainRoad>[]): Drawn<MainRoad>[] {
   return ROUNDABOUTS.reduce((roads, {name, at: [lng, lat], radius}) => {
     const middle = spotAt(lng, lat);
     const ends: Spot[] = [];
+    const kinds: RoadClass[] = [];
     const onRing = (spot: Spot) => {
       const end = add(middle, scale(towards(middle, spot), radius));
       ends.push(end);
@@ -181,6 +182,7 @@ function layRoundabouts(drawings: Drawn<MainRoad>[]): Drawn<MainRoad>[] {
     const arms = roads.flatMap(drawn => {
       const index = drawn.path.findIndex(spot => distance(spot, middle) < 10);
       if (index < 0 || drawn.separate) return [drawn];
+      if (drawn.road) kinds.push(drawn.road.kind);
       const [before, after] = [drawn.path.slice(0, index), drawn.path.slice(index + 1)];
       return [
         ...(before.length ? [{...drawn, path: [...before, onRing(at(before, -1))]}] : []),
@@ -188,13 +190,15 @@ function layRoundabouts(drawings: Drawn<MainRoad>[]): Drawn<MainRoad>[] {
       ];
     });
     const angle = ([x, y]: Spot) => Math.atan2(y - middle[1], x - middle[0]);
-    const ring = Array.from({length: 14}, (_, i): Spot => {
-      const turn = (i / 14) * 2 * Math.PI;
+    const ring = Array.from({length: 16}, (_, i): Spot => {
+      const turn = (i / 16) * 2 * Math.PI;
       return add(middle, [Math.cos(turn) * radius, Math.sin(turn) * radius]);
     }).filter(spot => ends.every(end => distance(end, spot) > 8));
     const round = [...ring, ...ends].sort((a, b) => angle(a) - angle(b));
-    const road: MainRoad = {name, kind: 'secondary', lanes: 2, oneway: true, path: ''};
-    return [...arms, {road, reach: MAIN_WIDTH.secondary / 2 + 1, path: [...round, at(round, 0)], step: 0}];
+    // As broad as its broadest arm, whose round end would otherwise reach over the island.
+    const kind = kinds.reduce((best, other) => (MAIN_WIDTH[other] > MAIN_WIDTH[best] ? other : best), 'secondary');
+    const road: MainRoad = {name, kind, lanes: 2, oneway: true, path: ''};
+    return [...arms, {road, reach: MAIN_WIDTH[kind] / 2 + 1, path: [...round, at(round, 0)], step: 0}];
   }, drawings);
 }
 
@@ -281,12 +285,18 @@ function cutAtWater(line: Spot[], river: Spot[]): {line: Spot[]; wet: boolean}[]
 function carve(ways: Way[]): Way[] {
   const open = openSquares().filter(({kind}) => kind === 'amphitheatre');
   const cleared = createClearing([...siteRings(raiseSites()), ...open.map(({ring}) => ring), ...hilltops()], 4);
+  const pools = openSquares().filter(({kind}) => kind === 'fountain');
+  const wet = createClearing(
+    pools.map(({ring}) => ring),
+    1,
+  );
   return ways.flatMap(way => {
+    const stops = (spot: Spot) => cleared([spot]) || (way.kind === 'path' && wet([spot]));
     const runs: Spot[][] = [[]];
     way.line.forEach((spot, i) => {
       const next = way.line[i + 1];
       runs.at(-1)?.push(spot);
-      if (next && [0.1, 0.3, 0.5, 0.7, 0.9].some(share => cleared([between(spot, next, share)]))) runs.push([]);
+      if (next && [0.1, 0.3, 0.5, 0.7, 0.9].some(share => stops(between(spot, next, share)))) runs.push([]);
     });
     return runs.length === 1 ? [way] : runs.filter(line => line.length > 1).map(line => ({...way, line}));
   });

@@ -1,9 +1,11 @@
 import type {Feature, Geometry, MultiLineString, Position} from 'geojson';
+import {mercator} from '../layer/local-metre-frame.ts';
 import type {CanonicalTile} from '../map-data/source-tile-coherence.ts';
 import {isStonePaving, MAPPED_SURFACES, roadMaterial} from '../roads/pavement.ts';
 import {PEDESTRIAN_CLEARANCE, PEDESTRIAN_CLEARANCE_OFFSET} from '../roads/pedestrian-clearance.ts';
 import {measureRoad} from '../roads/surface-road-width.ts';
 import {surfaceWaterwayWidth} from '../style/waterway-width.ts';
+import type {LngLat} from '../types.ts';
 
 /*
  * How a feature of the map looks as ground: what it is made of, how wide it lies and what edge it has.
@@ -174,11 +176,11 @@ export function basinCoping(feature: SurfaceFeature): SurfaceFeature | null {
   return coping;
 }
 
-function fountainCoping({id, geometry}: SurfaceFeature): SurfaceFeature | null {
+function fountainCoping({id, geometry, tile}: SurfaceFeature): SurfaceFeature | null {
   let rings: Position[][] = [];
   if (geometry.type === 'Polygon') rings = geometry.coordinates;
   if (geometry.type === 'MultiPolygon') rings = geometry.coordinates.flat();
-  const coordinates = rings.filter(ring => ring.length >= 4);
+  const coordinates = rings.filter(ring => ring.length >= 4).flatMap(ring => (tile ? withoutCuts(ring, tile) : [ring]));
   if (!coordinates.length) return null;
   const rim: MultiLineString = {type: 'MultiLineString', coordinates};
   return {
@@ -187,5 +189,24 @@ function fountainCoping({id, geometry}: SurfaceFeature): SurfaceFeature | null {
     layer: {id: 'paths'},
     properties: {class: 'path', subclass: COPING, surface: 'paving_stones', width_m: FOUNTAIN_COPING_METRES},
     geometry: rim,
+    ...(tile && {tile}),
   };
+}
+
+/** Tiles cut areas beyond their own border. Stone there would run across the water; the neighbour has the real rim. */
+function withoutCuts(ring: Position[], {z, x, y}: CanonicalTile): Position[][] {
+  const places = ring.map(position => {
+    const [worldX, worldY] = mercator(position as LngLat);
+    return [worldX * 2 ** z - x, worldY * 2 ** z - y] as const; // 0 to 1 within the tile
+  });
+  const isOutside = (i: number) => {
+    const [[ax, ay], [bx, by]] = [places[i - 1] as readonly [number, number], places[i] as readonly [number, number]];
+    return Math.max(ax, bx) < 0 || Math.min(ax, bx) > 1 || Math.max(ay, by) < 0 || Math.min(ay, by) > 1;
+  };
+  const lines: Position[][] = [[]];
+  for (const [i, position] of ring.entries()) {
+    if (i > 0 && isOutside(i)) lines.push([]);
+    lines.at(-1)?.push(position);
+  }
+  return lines.length === 1 ? [ring] : lines.filter(line => line.length > 1);
 }

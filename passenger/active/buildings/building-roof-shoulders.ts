@@ -190,27 +190,32 @@ export function keptShoulders(shoulders: readonly RoofDetail<ShoulderVertex>[]):
 }
 
 /** Of the roof at a point. Where shoulders overlap the last one counts, as it is drawn over the others. */
-export function buildingRoofNormalAt(point: GroundPoint, shoulders: Float64Array): Normal {
-  const x = point[0];
-  const y = point[1];
-  const at = (place: number) => shoulders[place] ?? 0;
+export function buildingRoofNormalAt([x, y]: GroundPoint, shoulders: Float64Array): Normal {
   for (let a = shoulders.length - TRIANGLE; a >= 0; a -= TRIANGLE) {
-    const b = a + CORNER;
-    const c = b + CORNER;
-    const toX = at(c) - x;
-    const toY = at(c + 1) - y;
-    const area = (at(b) - at(a)) * (at(c + 1) - at(a + 1)) - (at(b + 1) - at(a + 1)) * (at(c) - at(a));
-    if (Math.abs(area) < TINY) continue;
-    const u = ((at(b) - x) * toY - (at(b + 1) - y) * toX) / area;
-    if (u < -INSIDE) continue;
-    const v = (toX * (at(a + 1) - y) - toY * (at(a) - x)) / area;
-    const w = 1 - u - v;
-    if (v < -INSIDE || w < -INSIDE) continue;
+    const ax = (shoulders[a] ?? 0) - x;
+    const ay = (shoulders[a + 1] ?? 0) - y;
+    const bx = (shoulders[a + CORNER] ?? 0) - x;
+    const by = (shoulders[a + CORNER + 1] ?? 0) - y;
+    const cx = (shoulders[a + 2 * CORNER] ?? 0) - x;
+    const cy = (shoulders[a + 2 * CORNER + 1] ?? 0) - y;
+    // The corners' shares of the point. Most triangles are passed over, so nothing is divided before one holds it.
+    const ofA = bx * cy - by * cx;
+    const ofB = cx * ay - cy * ax;
+    const ofC = ax * by - ay * bx;
+    const area = ofA + ofB + ofC;
+    const sign = area > 0 ? 1 : -1;
+    const least = -INSIDE * area * sign;
+    if (area * sign < INSIDE || ofA * sign < least || ofB * sign < least || ofC * sign < least) continue;
 
-    const mixed = (axis: 2 | 3 | 4) => at(a + axis) * u + at(b + axis) * v + at(c + axis) * w;
-    const [east, south, up] = [mixed(2), mixed(3), mixed(4)];
-    const length = Math.hypot(east, south, up);
-    return [east / length, south / length, up / length];
+    return mixedNormal(shoulders, a, ofA / area, ofB / area, ofC / area);
   }
   return [0, 0, 1];
+}
+
+function mixedNormal(shoulders: Float64Array, a: number, ofA: number, ofB: number, ofC: number): Normal {
+  const at = (place: number) => shoulders[a + place] ?? 0;
+  const along = (axis: number) => at(axis) * ofA + at(CORNER + axis) * ofB + at(2 * CORNER + axis) * ofC;
+  const [x, y, z] = [along(2), along(3), along(4)];
+  const length = Math.hypot(x, y, z);
+  return [x / length, y / length, z / length];
 }

@@ -5,6 +5,8 @@ import {type SurfaceMesh, TRIANGLE, VERTEX} from './surface-mesh.ts';
 
 /** x, y and, where there are rims, their x, y and side. */
 type Corner = readonly number[];
+/** An edge of the bounds: what lies beyond it has a negative sign. */
+type Side = readonly [axis: 0 | 1, sign: 1 | -1, limit: number];
 
 /** The part of a mesh within the bounds; `extent` is where the mesh lies. */
 export function clipSurfaceMesh(
@@ -18,24 +20,29 @@ export function clipSurfaceMesh(
     return {...mesh, vertices: new Float32Array(), edges: edges && new Float32Array()};
   }
 
-  const sides = [
-    {axis: 0, sign: 1, limit: bounds.west},
-    {axis: 0, sign: -1, limit: bounds.east},
-    {axis: 1, sign: 1, limit: bounds.north},
-    {axis: 1, sign: -1, limit: bounds.south},
-  ] as const;
+  const sides: readonly Side[] = [
+    [0, 1, bounds.west],
+    [0, -1, bounds.east],
+    [1, 1, bounds.north],
+    [1, -1, bounds.south],
+  ];
   const keptVertices: number[] = [];
   const keptEdges: number[] = [];
   let isCut = false;
   for (let at = 0; at < vertices.length; at += TRIANGLE) {
-    const triangle: Corner[] = [0, 1, 2].map(corner => {
-      const from = at + corner * VERTEX;
-      return [...vertices.subarray(from, from + 2), ...(edges?.subarray(from, from + 3) ?? [])];
-    });
-    const outside = ({axis, sign, limit}: (typeof sides)[number], corner: Corner) =>
-      sign * ((corner[axis] ?? 0) - limit) < 0;
-    const crossed = sides.filter(side => triangle.some(corner => outside(side, corner)));
-    if (!crossed.length) {
+    let crossed: Side[] | null = null;
+    let isBeyond = false;
+    for (const side of sides) {
+      const [axis, sign, limit] = side;
+      let outside = 0;
+      for (let corner = at + axis; corner < at + TRIANGLE; corner += VERTEX) {
+        if (sign * ((vertices[corner] ?? 0) - limit) < 0) outside++;
+      }
+      if (!outside) continue;
+      if (outside === 3) isBeyond = true;
+      crossed = [...(crossed ?? []), side];
+    }
+    if (!crossed) {
       for (let i = at; i < at + TRIANGLE; i++) {
         keptVertices.push(vertices[i] ?? 0);
         if (edges) keptEdges.push(edges[i] ?? 0);
@@ -43,10 +50,13 @@ export function clipSurfaceMesh(
       continue;
     }
     isCut = true;
-    if (crossed.some(side => triangle.every(corner => outside(side, corner)))) continue;
+    if (isBeyond) continue;
 
-    let polygon = triangle;
-    for (const {axis, sign, limit} of crossed) polygon = cutPolygon(polygon, axis, sign, limit);
+    let polygon: Corner[] = [0, 1, 2].map(corner => {
+      const from = at + corner * VERTEX;
+      return [...vertices.subarray(from, from + 2), ...(edges?.subarray(from, from + 3) ?? [])];
+    });
+    for (const side of crossed) polygon = cutPolygon(polygon, side);
     const [z = 0, material = 0] = vertices.subarray(at + 2, at + 4);
     const code = edges?.[at + 3] ?? 0;
     const put = ([x = 0, y = 0, edgeX = 0, edgeY = 0, side = 0]: Corner) => {
@@ -61,7 +71,7 @@ export function clipSurfaceMesh(
   return {...mesh, vertices: new Float32Array(keptVertices), edges: edges && new Float32Array(keptEdges)};
 }
 
-function cutPolygon(polygon: readonly Corner[], axis: 0 | 1, sign: 1 | -1, limit: number): Corner[] {
+function cutPolygon(polygon: readonly Corner[], [axis, sign, limit]: Side): Corner[] {
   const within = (corner: Corner) => sign * ((corner[axis] ?? 0) - limit);
   return polygon.flatMap((corner, i) => {
     const before = polygon.at(i - 1) as Corner;

@@ -13,11 +13,11 @@ import {
 } from './surface-features.ts';
 import type {SurfaceRecord} from './surface-records.ts';
 import {
+  cutsAt,
   FIRST,
   type GroundLine,
   LAST,
   type NodeCuts,
-  nodeName,
   surfaceLines,
   unitCircle,
   worldSurfaceCapSegments,
@@ -133,7 +133,7 @@ function remembered(prepared: PreparedSurface, key: string, make: () => SurfaceM
 function keyOf(parts: readonly RibbonPart[], hasFans: boolean, isOdd: boolean): string {
   const text = (name: string, write: (part: RibbonPart) => string | number, between = '|') =>
     `|${name}:${parts.map(write).join(between)}`;
-  const direction = (d: GroundPoint) => d.map(value => value.toFixed(6)).join(',');
+  const direction = ([x, y]: GroundPoint) => `${Math.round(x * 1e6)},${Math.round(y * 1e6)}`;
   return [
     parts.map(({segments}) => segments.join(',')).join('|'),
     parts.some(({butt}) => butt) && text('butt', ({butt}) => butt, ','),
@@ -204,7 +204,7 @@ function capSegments(line: GroundLine, half: number, {origin, lod}: MeshView): n
 /** Where a ribbon of the same kind goes on that is at least as wide, this one's round end has no part. */
 function outerDirections(record: SurfaceRecord, {half, style}: Ribbon, cuts: NodeCuts, at: GroundPoint): GroundPoint[] {
   const isWalkway = style === RELIEF.walkway;
-  return (cuts.get(nodeName(at)) ?? [])
+  return cutsAt(cuts, at)
     .filter(cut => cut.record !== record && cut.isWalkway === isWalkway)
     .filter(cut => cut.half >= half - 1e-9 && cut.length >= half)
     .map(({dx, dy, length}): GroundPoint => [dx / length, dy / length]);

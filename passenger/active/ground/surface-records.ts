@@ -100,11 +100,17 @@ export function inPaintingOrder(a: SurfaceRecord, b: SurfaceRecord): number {
 }
 
 function recordOf(feature: SurfaceFeature, bounds: MetreBounds | null, refined: boolean): SurfaceRecord {
+  const {layer, properties, geometry} = feature;
   const material = surfaceMaterial(feature, refined);
-  const tie = surfaceTie(feature);
+  const lines = linesOf(feature);
+  // Its coordinates are written once: they are most of a feature, and of the time that it takes.
+  const texts = lines.map(line => JSON.stringify(line));
+  const places = geometry.type === 'LineString' ? (texts[0] ?? '') : `[${texts.join()}]`;
+  const look = [layer.id, properties['class'], featureWidth(feature), isStonePaved(feature), geometry.type];
+  const tie = `${JSON.stringify(look)}${places}`;
   return {
     feature,
-    identity: surfaceIdentity(feature),
+    identity: surfaceIdentity(feature, lines, texts, places),
     priority: dimensionPriority(feature),
     tie,
     material,
@@ -114,18 +120,27 @@ function recordOf(feature: SurfaceFeature, bounds: MetreBounds | null, refined: 
   };
 }
 
-function surfaceIdentity(feature: SurfaceFeature): string {
+/** The lines of a line, the rings of an area, or the areas of several. */
+function linesOf({geometry}: SurfaceFeature): readonly (readonly unknown[])[] {
+  if (!('coordinates' in geometry)) return [];
+  return geometry.type === 'LineString' ? [geometry.coordinates] : (geometry.coordinates as unknown[][]);
+}
+
+function surfaceIdentity(
+  feature: SurfaceFeature,
+  lines: readonly (readonly unknown[])[],
+  texts: readonly string[],
+  places: string,
+): string {
   const {layer, properties, geometry} = feature;
-  const coordinates = coordinatesOf(feature);
   const isLine = geometry.type === 'LineString' || geometry.type === 'MultiLineString';
   if (!isRoad(feature) || !isLine) {
     const kind = layer.id === 'environment-surfaces' ? `${properties['kind'] ?? ''}:` : '';
-    return `${layer.id}:${kind}${JSON.stringify(coordinates)}`;
+    return `${layer.id}:${kind}${places}`;
   }
   // Two sources may have drawn one road in opposite directions.
-  const parts = geometry.type === 'LineString' ? [geometry.coordinates] : geometry.coordinates;
-  const texts = parts.map(part => [part, [...part].reverse()].map(line => JSON.stringify(line)).sort()[0]);
-  return `road:${properties['brunnel'] ?? ''}:${statedNumber(properties['layer']) || 0}:${texts.sort().join('|')}`;
+  const parts = lines.map((line, i) => [texts[i] ?? '', JSON.stringify([...line].reverse())].sort()[0]);
+  return `road:${properties['brunnel'] ?? ''}:${statedNumber(properties['layer']) || 0}:${parts.sort().join('|')}`;
 }
 
 /** How well its width is known. */
@@ -135,11 +150,6 @@ function dimensionPriority(feature: SurfaceFeature): number {
   const lanes = statedNumber(properties['lanes']);
   const stated = width >= 1 && width <= 50 ? 20 : lanes >= 1 && lanes <= 12 ? 10 : 0;
   return stated + (isStonePaved(feature) ? 2 : 0) + (layer.id === 'roads-detail' ? 1 : 0);
-}
-
-function surfaceTie(feature: SurfaceFeature): string {
-  const {layer, properties, geometry} = feature;
-  return JSON.stringify([layer.id, properties['class'], featureWidth(feature), isStonePaved(feature), geometry]);
 }
 
 // ── Places ───────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -202,12 +202,13 @@ export interface NodeCut {
   readonly record: SurfaceRecord;
 }
 
-export type NodeCuts = ReadonlyMap<string, readonly NodeCut[]>;
+/** By the exact x and then y of a point; texts of them would cost more than everything else here. */
+export type NodeCuts = ReadonlyMap<number, ReadonlyMap<number, readonly NodeCut[]>>;
 
-export const nodeName = ([x, y]: GroundPoint) => `${x}:${y}`;
+export const cutsAt = (cuts: NodeCuts, [x, y]: GroundPoint): readonly NodeCut[] => cuts.get(x)?.get(y) ?? [];
 
 export function worldSurfaceNodeCuts(entries: readonly SurfaceEntry[]): NodeCuts {
-  const nodes = new Map<string, NodeCut[]>();
+  const nodes = new Map<number, Map<number, NodeCut[]>>();
   for (const {record, prepared} of entries) {
     const {feature} = record;
     const style = isArea(feature) ? RELIEF.none : roadReliefStyle(feature);
@@ -215,16 +216,15 @@ export function worldSurfaceNodeCuts(entries: readonly SurfaceEntry[]): NodeCuts
     const ribbon = {half: featureWidth(feature) / 2, isWalkway: style === RELIEF.walkway, record};
     for (const line of surfaceLines(feature, prepared)) {
       for (const [i, point] of line.entries()) {
-        const name = nodeName(point);
         for (const neighbour of [line[i - 1], line[i + 1]]) {
           if (!neighbour) continue;
           const [dx, dy] = [neighbour[0] - point[0], neighbour[1] - point[1]];
           const length = Math.hypot(dx, dy);
           if (length < 0.01) continue;
-          const cut = {dx, dy, length, ...ribbon};
-          const list = nodes.get(name);
-          if (list) list.push(cut);
-          else nodes.set(name, [cut]);
+          const column = nodes.get(point[0]) ?? new Map<number, NodeCut[]>();
+          const list = column.get(point[1]) ?? [];
+          list.push({dx, dy, length, ...ribbon});
+          nodes.set(point[0], column.set(point[1], list));
         }
       }
     }

@@ -107,7 +107,7 @@ export function buildingMeshFallback({
     try {
       if (shouldContinue(job)) advance(job);
       else {
-        drop(job);
+        active = null;
         onDiscard?.(job);
       }
       if (alive) promote();
@@ -142,15 +142,10 @@ export function buildingMeshFallback({
     onResult({geometry, buildMs, maxSliceMs, slices, elapsedMs: end - startedAt, cache: cache.stats()}, job);
   }
 
-  function drop(job: FallbackJob | null) {
-    job?.build?.return({} as BuildingMaterialBatch);
-    if (job === active) active = null;
-  }
-
   function cancelAll() {
     if (slice) cancel(slice.handle);
     slice = null;
-    drop(active);
+    active = null;
     queued = null;
     inputs.record(active, queued);
   }

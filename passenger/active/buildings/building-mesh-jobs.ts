@@ -120,6 +120,7 @@ export function buildingMeshJobs({
 
   function start(job: BuildingMeshJob): boolean {
     active = job;
+    queued = null; // older, or this very job
     inputs.record(active, queued);
     const {id, features, options} = job;
     const request: BuildingMeshRequest = {id, features, options};
@@ -145,10 +146,7 @@ export function buildingMeshJobs({
     inputs.record(active, queued);
     onResult(reply, job);
 
-    const next = queued;
-    if (!alive || active || !next) return;
-    queued = null;
-    start(next);
+    if (alive && !active && queued) start(queued);
   }
 
   function fail(error: unknown) {

@@ -14,7 +14,6 @@ import {
   type Object3D,
   PerspectiveCamera,
   PlaneGeometry,
-  PMREMGenerator,
   PointLight,
   Scene,
   SpotLight,
@@ -27,11 +26,11 @@ import {
 import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
 import {page} from '../../shared/page-scope.ts';
 import {announceGpu} from '../active/map-scene/gpu.ts';
+import {bakeStudio} from '../active/vehicle/vehicle-environment.ts';
 import {createHeroHeadlamps, HERO_LAMP_ANCHORS} from '../hero-headlamps/hero-headlamps.ts';
-import {STUDIO_BLUR} from '../hero-lighting/studio-rig.ts';
 import {createHeroRoadReflection, fadeHeroRoad, roadFocus} from '../hero-road/hero-road.ts';
 import {createHeroShadows, type HeroShadows} from '../hero-shadows/hero-shadows.ts';
-import {makeAsphalt, makeHeadlightWash, makeVehicleEnvironment} from '../hero-street/hero-street.ts';
+import {makeAsphalt, makeHeadlightWash} from '../hero-street/hero-street.ts';
 import {tuneHeroVehicle} from '../hero-vehicle/hero-vehicle.ts';
 import {vehicleAxles, vehicleLampAnchors, vehicleRollingRadius} from '../vehicle-extras/vehicle-extras.ts';
 import {CONTACT_SIZE, ContactShadow} from './contact-shadow.ts';
@@ -127,15 +126,7 @@ export function* buildStudio(
   const {renderer, scene} = surface;
   yield;
   mark('build:renderer');
-  const reflected = prepareEnvironment(renderer);
-  let environment: WebGLRenderTarget;
-  try {
-    yield;
-    mark('build:environment-programs');
-    environment = reflected.bake();
-  } finally {
-    reflected.dispose();
-  }
+  const environment = bakeStudio(renderer, 128);
   surface.environment = environment;
   scene.environment = environment.texture;
   scene.fog = new FogExp2('#050708', 0.033);
@@ -171,18 +162,6 @@ export function* buildStudio(
   yield;
   mark('build:compiled');
   return studio;
-}
-
-function prepareEnvironment(renderer: WebGLRenderer) {
-  const generator = new PMREMGenerator(renderer);
-  const rig = makeVehicleEnvironment();
-  return {
-    bake: () => generator.fromScene(rig, STUDIO_BLUR),
-    dispose() {
-      rig.dispose();
-      generator.dispose();
-    },
-  };
 }
 
 function flat<Surfaced extends Material>(

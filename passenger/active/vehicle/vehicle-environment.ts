@@ -8,14 +8,23 @@ import {makeHeroStudioRig, STUDIO_BLUR} from '../../hero-lighting/studio-rig.ts'
  * method, its usual size comes back.
  */
 class SmallGenerator extends PMREMGenerator {
+  readonly #side: number;
   _cubeSize = 0;
+
+  constructor(renderer: WebGLRenderer, side: number) {
+    super(renderer);
+    this.#side = side;
+  }
+
   _setSize(): void {
-    this._cubeSize = 64;
+    this._cubeSize = this.#side;
   }
 }
 
-function bake(renderer: WebGLRenderer, surroundings: Scene & {dispose(): void}, blur: number): WebGLRenderTarget {
-  const generator = new SmallGenerator(renderer);
+type Surroundings = Scene & {dispose(): void};
+
+function bake(renderer: WebGLRenderer, surroundings: Surroundings, blur: number, side = 64): WebGLRenderTarget {
+  const generator = new SmallGenerator(renderer, side);
   try {
     return generator.fromScene(surroundings, blur);
   } finally {
@@ -24,5 +33,7 @@ function bake(renderer: WebGLRenderer, surroundings: Scene & {dispose(): void}, 
   }
 }
 
-export const bakeStudio = (renderer: WebGLRenderer) => bake(renderer, makeHeroStudioRig(), STUDIO_BLUR);
+/** `side` in pixels, a power of two; a car that fills the screen shows edges of light that 64 would blur. */
+export const bakeStudio = (renderer: WebGLRenderer, side?: number) =>
+  bake(renderer, makeHeroStudioRig(), STUDIO_BLUR, side);
 export const bakeRoom = (renderer: WebGLRenderer) => bake(renderer, new RoomEnvironment(), 0.05);

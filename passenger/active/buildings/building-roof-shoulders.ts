@@ -55,16 +55,30 @@ export function roofBands(roofTriangles: readonly Triangle[], tiny = TINY, margi
     const bandBox = boxOf(band);
     for (const {triangle, box} of roof) {
       if (!boxesMeet(box, bandBox, margin)) continue;
-      const [first, second, ...others] = clipRoofBandToTriangle(band, triangle);
-      if (!first || !second) continue;
-      let previous = second;
-      for (const point of others) {
-        if (Math.abs(cross(first, previous, point)) > tiny) pieces.push([first, previous, point]);
-        previous = point;
+      for (const piece of fan(clipRoofBandToTriangle(band, triangle))) {
+        if (Math.abs(cross(...piece)) > tiny) pieces.push(piece);
       }
     }
     return pieces;
   };
+}
+
+function fan([first, ...others]: readonly GroundPoint[]): Triangle[] {
+  const triangles: Triangle[] = [];
+  let previous: GroundPoint | undefined;
+  for (const point of others) {
+    if (first && previous) triangles.push([first, previous, point]);
+    previous = point;
+  }
+  return triangles;
+}
+
+/** A band whose pieces fill it completely lies on the roof as it is, and needs a fifth of the triangles. */
+function undivided(band: readonly GroundPoint[], pieces: Triangle[]): Triangle[] {
+  const whole = fan(band);
+  const area = (triangles: Triangle[]) => triangles.reduce((sum, triangle) => sum + Math.abs(cross(...triangle)), 0);
+  const isFolded = new Set(whole.map(triangle => cross(...triangle) > 0)).size > 1;
+  return isFolded || Math.abs(area(whole) - area(pieces)) > 1e-6 ? pieces : whole;
 }
 
 interface ShoulderOptions {
@@ -103,7 +117,8 @@ export function buildingRoofShoulders(
         ? [innerCorner(before, after, end)]
         : [innerCorner(edge, wallFrom(edges, i + 1, 1), end), innerCorner(edge, wallFrom(edges, i - 1, -1), start)];
       const shade = shoulderShade(edge, side.normal, shoulder, angle);
-      return piecesOf([start, end, ...inner]).map(([a, b, c]) => [shade(a), shade(b), shade(c)] as const);
+      const band = [start, end, ...inner];
+      return undivided(band, piecesOf(band)).map(([a, b, c]) => [shade(a), shade(b), shade(c)] as const);
     });
   });
 }

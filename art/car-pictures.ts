@@ -54,14 +54,20 @@ if (!wanted || wanted === 'parked') {
 if (!wanted || wanted === 'above') {
   mkdirSync(join(ROOT, 'shared/pictures'), {recursive: true});
   const above = {width: 768, height: 1216, from: null, distance: 0, field: 4.72, exposure: 0.85, shadow: 0.4};
-  await sharp(await studio.photograph({...above, model: model('passenger-hyundai-ioniq.glb')}))
+  await sharp(await studio.photograph({...above, model: model('passenger-hyundai-boarding.glb')}))
     .resize(192, 304)
     .webp({quality: 88, alphaQuality: 95})
     .toFile(join(ROOT, 'shared/pictures/vehicle-plan.webp'));
 }
 if (!wanted || wanted === 'dusk') {
   for (const {file, size, view} of DUSK) {
-    const shot: DuskShot = {...size, ...view, rounds: 72, exposure: 0.86, model: model('passenger-hyundai-ioniq.glb')};
+    const shot: DuskShot = {
+      ...size,
+      ...view,
+      rounds: 72,
+      exposure: 0.86,
+      model: model('passenger-hyundai-boarding.glb'),
+    };
     await sharp(await studio.photographDusk(shot))
       .webp({quality: 84, effort: 6})
       .toFile(join(ROOT, 'passenger/media', file));

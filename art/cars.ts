@@ -11,7 +11,7 @@ import {FASTBACK} from './cars/fastback.ts';
 import {fleetMesh} from './cars/fleet-mesh.ts';
 import {glb, type Part, vertexCount} from './cars/glb.ts';
 import {FINISHES, PLAIN_FINISHES, type Surface} from './cars/materials.ts';
-import {mapped} from './cars/mesh.ts';
+import {join, mapped, simplified} from './cars/mesh.ts';
 import {SEDAN} from './cars/sedan.ts';
 
 const models = path(ROOT, 'passenger/models');
@@ -32,10 +32,30 @@ const record = ({lines, lens: [x, y, z]}: CarDesign) => ({
   axleZ: lines.axles,
 });
 
+/**
+ * What the map and the finder show of a car, where a pixel covers some 4 mm. Pieces of one surface are thinned out
+ * together, so that no seam opens between them. Lettering stays: it lies hardly higher above the paint than that may move.
+ */
+async function asSeen(parts: Part[]): Promise<Part[]> {
+  const kept = parts.filter(({livery, surface}) => livery || surface === 'lettering');
+  const groups = new Map<string, Part[]>();
+  for (const part of parts) {
+    const key = [part.surface, part.inside, part.edge].join();
+    if (!kept.includes(part)) groups.set(key, [...(groups.get(key) ?? []), part]);
+  }
+  const thinned = [...groups.values()].map(async ([first, ...more]) => {
+    if (!first) return [];
+    const coarse = first.inside || first.edge || first.surface === 'alloy' || first.surface === 'tyre';
+    const whole = join(first.mesh, ...more.map(({mesh}) => mesh));
+    return [{...first, mesh: await (coarse ? simplified(whole, 0.003) : simplified(whole, 0.0008, 0.03))}];
+  });
+  return [...kept, ...(await Promise.all(thinned)).flat()];
+}
+
 async function passengerCar(design: CarDesign, map: string, boarding: string, extras: Record<string, unknown>) {
   const car = await buildCar(design);
   const whole = parked(car);
-  const outside = whole.filter(part => part.surface !== 'doorTrim');
+  const outside = measured(await asSeen(whole.filter(part => part.surface !== 'doorTrim')), design.length);
   const bytes = await glb(outside, [], FINISHES, extras);
   write(map, bytes, vertexCount(outside));
   write(boarding, await glb(car.body, [car.door, ...car.wheels], FINISHES, extras), vertexCount(whole));

@@ -1,4 +1,4 @@
-import {type Curve, smoothMax, smoothMin, smoothstep} from './curves.ts';
+import {type Curve, clamp, smoothMax, smoothMin, smoothstep} from './curves.ts';
 import type {Field} from './mesh.ts';
 
 /** The lines from which a body's outer surface is drawn. Metres; z runs to the nose, y up from the road. */
@@ -51,18 +51,22 @@ export interface BodySurface {
 export function bodySurface(lines: BodyLines): BodySurface {
   const {deck, plan, shoulder, nose, noseBow, tail, tailBow, axles, wheelRadius, lean} = lines;
 
+  /** Doors and wings: an edge at the shoulder, a hollow under it, and a lower edge that comes out into the light. */
   function side(a: number, y: number, z: number) {
     const above = y - shoulder(z);
-    const tuck = bend(0.36 - y, 0.12);
+    const tuck = bend(0.36 - y, 0.1);
     const wheel = Math.min(Math.hypot(y - wheelRadius, z - axles.front), Math.hypot(y - wheelRadius, z - axles.rear));
-    const flare = 0.026 * (1 - smoothstep(wheel, wheelRadius + 0.02, wheelRadius + 0.46));
-    const behind = smoothstep(z, axles.rear + 0.35, axles.rear + 0.85);
-    const ahead = 1 - smoothstep(z, axles.front - 0.8, axles.front - 0.4);
-    const hollow = 0.02 * behind * ahead * Math.exp(-(((y - 0.43) / 0.1) ** 2));
-    const shelf = 0.36 * bend(above, 0.016) + 0.9 * bend(above - 0.05, 0.1) ** 2;
-    const swell = flare * Math.exp(-((Math.max(0, above) * 8) ** 2));
-    const width = plan(z) + 0.05 * Math.min(0, above) - shelf - 0.42 * tuck * tuck - hollow + swell;
-    return steep(a - width, slope(plan, z), above > 0 ? 0.36 : 0.05);
+    const flare = 0.03 * (1 - smoothstep(wheel, wheelRadius + 0.03, wheelRadius + 0.36));
+    const lip = 0.008 * (1 - smoothstep(wheel, wheelRadius + 0.03, wheelRadius + 0.085));
+    const doors =
+      smoothstep(z, axles.rear + 0.2, axles.rear + 0.8) * (1 - smoothstep(z, axles.front - 0.8, axles.front - 0.2));
+    const rise = 0.05 * clamp((axles.front - z) / (axles.front - axles.rear), 0, 1);
+    const hollow = 0.034 * doors * Math.exp(-(((y - 0.49 - rise) / 0.095) ** 2));
+    const under = 0.011 * Math.exp(-(((above + 0.055) / 0.045) ** 2));
+    const shelf = 0.4 * bend(above, 0.034) + 0.9 * bend(above - 0.05, 0.1) ** 2;
+    const swell = (flare + lip) * Math.exp(-((Math.max(0, above) * 8) ** 2));
+    const width = plan(z) + 0.05 * Math.min(0, above) - shelf - 0.42 * tuck * tuck - hollow - under + swell;
+    return steep(a - width, slope(plan, z), 0.05 + 0.35 * smoothstep(above, -0.04, 0.04));
   }
 
   const back = (a: number, y: number, z: number) => steep(-z - tail(y) + tailBow(a), slope(tail, y), slope(tailBow, a));

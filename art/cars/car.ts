@@ -3,7 +3,7 @@ import type {Point3} from './curves.ts';
 import type {CarDesign} from './design.ts';
 import {fittings, handle, mirror, plate} from './fittings.ts';
 import type {Assembly, Part} from './glb.ts';
-import {mapped, mirrored, moved} from './mesh.ts';
+import {mapped, minus, mirrored, moved} from './mesh.ts';
 import {panels} from './panels.ts';
 import {wheel} from './wheel.ts';
 
@@ -17,6 +17,7 @@ export interface Car {
   wheels: Assembly[];
 }
 
+const placed = (parts: Part[], by: Point3): Part[] => parts.map(part => ({...part, mesh: moved(part.mesh, by)}));
 const opposite = (parts: Part[]): Part[] => parts.map(part => ({...part, mesh: mirrored(part.mesh)}));
 
 /** Stretches what lies beyond the wheels by a hair, so that both bumpers end exactly at `length / 2`. */
@@ -58,19 +59,20 @@ export async function buildCar(design: CarDesign): Promise<Car> {
     {surface: 'alloy', mesh: alloy},
     {surface: 'trim', mesh: hub},
   ];
+  const sides = {left: rolling, right: opposite(rolling)};
   const wheels = Object.entries(lines.axles).flatMap(([axle, z]) =>
-    [1, -1].map((way): Assembly => {
-      const pivot: Point3 = [way * TRACK, lines.wheelRadius, z];
-      const parts = (way > 0 ? rolling : opposite(rolling)).map(part => ({...part, mesh: moved(part.mesh, pivot)}));
-      return {name: `OstrelBoardingWheel ${axle} ${way > 0 ? 'left' : 'right'}`, pivot, parts};
+    (['left', 'right'] as const).map((side): Assembly => {
+      const pivot: Point3 = [side === 'left' ? TRACK : -TRACK, lines.wheelRadius, z];
+      return {name: `OstrelBoardingWheel ${axle} ${side}`, pivot, parts: sides[side]};
     }),
   );
+  const hinge: Point3 = [-0.85, 0, -0.24];
   return {
     body: measured(body, design.length),
     door: {
       name: 'OstrelBoardingRearDoor',
-      pivot: [-0.85, 0, -0.24],
-      parts: opposite([...rear, half.words.right.door]),
+      pivot: hinge,
+      parts: placed(opposite([...rear, half.words.right.door]), minus([0, 0, 0], hinge)),
     },
     wheels,
   };
@@ -79,6 +81,5 @@ export async function buildCar(design: CarDesign): Promise<Car> {
 /** The car in one piece. */
 export const parked = ({body, door, wheels}: Car): Part[] => [
   ...body,
-  ...door.parts,
-  ...wheels.flatMap(({parts}) => parts),
+  ...[door, ...wheels].flatMap(({parts, pivot}) => placed(parts, pivot)),
 ];

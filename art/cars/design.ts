@@ -1,5 +1,6 @@
 import type {BodyLines} from './body-surface.ts';
 import type {Curve, Point2, Point3} from './curves.ts';
+import type {Surface} from './materials.ts';
 
 /** A line in the side view through (z, y) that moves forward by `lean` for every metre that it rises. */
 export interface Slant {
@@ -23,9 +24,12 @@ export interface CarDesign {
   /** Centre of the lit lens on the car's left. */
   lens: Point3;
   tailLamp: Point2[];
-  /** Upper edge of the bumpers, over the distance around the corner. */
+  /** Upper edge of the bumpers, over the distance around the corner, and of their white part. */
   bumper: Curve;
   rearBumper: Curve;
+  white: {front: Curve; rear: Curve};
+  /** What joins the tail lamps across the lid. */
+  garnish: {shape: Point2[]; surface: Surface};
   grille: Point2[];
   intake: Point2[];
   /** The opening at the bumper's corner; its first two points are the ends of its outer edge. */

@@ -1,6 +1,6 @@
 import {type Curve, clamp, outline, type Point2, smoothMax} from './curves.ts';
-import {lifted, minus, moved, refined, settle, simplified} from './mesh.ts';
-import {around, both, facing, GAP, NOSE, type Side, TAIL, type Workshop, wrapped} from './workshop.ts';
+import {lifted, type Mesh, minus, moved, refined, settle, simplified} from './mesh.ts';
+import {around, both, facing, GAP, NOSE, Sheet, type Side, TAIL, type Workshop, wrapped} from './workshop.ts';
 
 const under =
   (edge: Curve): Side =>
@@ -8,39 +8,44 @@ const under =
     point[1] - edge(clamp(around(point), 0, 1.4));
 
 /** How deep a headlamp's inside lies under the sheet. */
-const LAMP_DEPTH = 0.022;
+const LAMP_DEPTH = 0.026;
 
 async function headlamp(shop: Workshop) {
   const {design, surfaces} = shop;
   const opening = shop.sheet.take(both(NOSE, wrapped(design.headlamp, 0.02)), GAP);
-  const floor = await shop.sunk(refined(opening, surfaces.skin, 1), LAMP_DEPTH, 'trim');
+  const floor = await shop.sunk(refined(opening, surfaces.skin, 2), LAMP_DEPTH, 'trim');
   const shape = outline(design.headlamp, 0.02);
   await shop.block(
     'lamp',
     floor.take(point => {
       const u = around(point);
-      const upper = Math.max(point[1] - 0.765 - (u - 1) * 0.1, 0.56 - u);
-      return smoothMax(Math.abs(shape(u, point[1]) + 0.02) - 0.006, upper, 0.004);
+      const far = Math.max(point[1] - 0.765 - (u - 1) * 0.12, 0.56 - u);
+      return smoothMax(Math.abs(shape(u, point[1]) + 0.014) - 0.0045, far, 0.004);
     }),
-    0.012,
+    0.021,
   );
 
   const centre = settle((...point) => surfaces.skin(...point) + LAMP_DEPTH, design.lens);
   const off = minus(design.lens, centre);
-  if (Math.hypot(...off) > 0.02) throw new Error(`The lens lies ${off.map(part => part.toFixed(3))} beside its lamp`);
-  const from =
+  if (Math.hypot(...off) > 0.025) throw new Error(`The lens lies ${off.map(part => part.toFixed(3))} beside its lamp`);
+  const beside =
     (ahead: number): Side =>
     point =>
-      Math.hypot(around(point) - around(centre) + ahead, (point[1] - centre[1]) * 1.2);
+      Math.hypot(Math.max(0, Math.abs(around(point) - around(centre) + ahead) - 0.016), (point[1] - centre[1]) * 1.1);
   const lens = await simplified(
-    floor.take((point, normal) => from(0)(point, normal) - 0.029),
-    0.0006,
+    floor.take(point => Math.hypot(around(point) - around(centre), (point[1] - centre[1]) * 1.1) - 0.0235),
+    0.0004,
   );
   shop.fixed.push({surface: 'black', mesh: moved(lifted(lens, 0.004), off)});
-  for (const ahead of [0, 0.13]) {
-    const ring: Side = (point, normal) => Math.abs(from(ahead)(point, normal) - 0.037) - 0.006;
-    await shop.block('alloy', floor.take(ring), 0.01);
+  for (const ahead of [0, 0.105]) {
+    const hood: Side = (point, normal) => Math.abs(beside(ahead)(point, normal) - 0.0275) - 0.0035;
+    await shop.block('trim', floor.take(hood), 0.014);
   }
+  await shop.block(
+    'alloy',
+    floor.take(point => shape(around(point), point[1]) + 0.03),
+    0.002,
+  );
   await shop.panel('trim', floor.left, 0);
 }
 
@@ -63,6 +68,13 @@ async function valance(shop: Workshop, end: Side, edge: Curve) {
   await shop.panel('trim', shop.sheet.take(both(end, under(edge))), 0.012);
   const line = both(end, (point, normal) => Math.max(under(edge)(point, normal) - 0.009, around(point) - 1.02));
   await shop.block('accent', shop.sheet.take(line), 0.002);
+}
+
+/** Painted above, white below, in two pieces with a fine joint. */
+async function bumper(shop: Workshop, mesh: Mesh, edge: Curve) {
+  const whole = new Sheet(mesh);
+  await shop.panel('white', whole.take(under(edge), 0.002));
+  await shop.panel('paint', whole.left);
 }
 
 export async function nose(shop: Workshop) {
@@ -91,24 +103,23 @@ export async function nose(shop: Workshop) {
   await shop.panel('recess', vent.left, 0);
 
   await valance(shop, NOSE, design.valance.front);
-  await shop.panel('white', sheet.take(both(NOSE, under(design.bumper)), GAP));
+  await bumper(shop, sheet.take(both(NOSE, under(design.bumper)), GAP), design.white.front);
 }
 
 export async function tail(shop: Workshop) {
   const {design, sheet, surfaces} = shop;
-  const lamp = refined(sheet.take(both(TAIL, wrapped(design.tailLamp, 0.018)), GAP), surfaces.skin, 1);
   const shape = wrapped(design.tailLamp, 0.018);
-  const floor = await shop.sunk(lamp, 0.004, 'trim');
-  await shop.block(
-    'tail',
-    floor.take((point, normal) => {
-      const inwards = -shape(point, normal);
-      return Math.max(0.01 - inwards, 0.0035 - Math.abs(inwards - 0.03));
-    }),
-    0.004,
-  );
-  await shop.panel('trim', floor.left, 0);
+  const lamp = refined(sheet.take(both(TAIL, shape), GAP), surfaces.skin, 2);
+  const floor = await shop.sunk(lamp, 0.012, 'trim');
+  const frame: Side = (point, normal) => Math.abs(shape(point, normal) + 0.014) - 0.0065;
+  const ribs: Side = (point, normal) =>
+    Math.max(shape(point, normal) + 0.027, Math.abs(((point[1] / 0.0125) % 1) - 0.5) * 0.0125 - 0.0032);
+  await shop.block('tail', floor.take(frame), 0.01);
+  await shop.block('tail', floor.take(ribs), 0.003);
+  await shop.panel('black', floor.left, 0);
+  const {garnish} = design;
+  await shop.block(garnish.surface, sheet.take(both(TAIL, facing(garnish.shape, 0.004))), 0.004);
   await shop.block('tail', sheet.take(both(TAIL, wrapped(design.reflector, 0.01))), 0.002);
   await valance(shop, TAIL, design.valance.rear);
-  await shop.panel('white', sheet.take(both(TAIL, under(design.rearBumper)), GAP));
+  await bumper(shop, sheet.take(both(TAIL, under(design.rearBumper)), GAP), design.white.rear);
 }

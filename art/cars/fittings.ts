@@ -1,5 +1,5 @@
 import {bodySurface} from './body-surface.ts';
-import type {Point3} from './curves.ts';
+import {type Point3, smoothMax} from './curves.ts';
 import type {CarDesign} from './design.ts';
 import type {Part} from './glb.ts';
 import {text} from './lettering.ts';
@@ -15,41 +15,51 @@ const bounded = (field: Field, centre: Point3, reach: Point3, step: number, erro
     error,
   );
 
-/** The door mirror of the car's left. */
+/** The door mirror of the car's left: a drop-shaped cap around the glass, on an arm from the door's shoulder. */
 export async function mirror({lines, mirror: [x, y, z]}: CarDesign): Promise<Part[]> {
   const shell: Field = (px, py, pz) => {
-    const narrow = 0.28 * Math.max(0, pz - z) + 0.12 * (px - x);
-    return box([x, y, z], [0.1, 0.066 - narrow * 0.5, 0.062], 0.042)(px, py, pz + 0.25 * (px - x));
+    const ahead = pz + 0.22 * (px - x) - z;
+    const taper = 1 - 0.9 * Math.max(0, x - px);
+    const [u, v, w] = [(px - x) / 0.108, (py - y) / (0.07 * taper), (ahead + 0.03) / 0.115];
+    const round = ((Math.abs(u) ** 3 + Math.abs(v) ** 3) ** (2 / 3) + w * w) ** 0.5;
+    return smoothMax((round - 1) * 0.07, -0.035 - ahead, 0.014);
   };
   const head = await simplified(
-    surface(shell, [x - 0.13, y - 0.09, z - 0.12], [x + 0.13, y + 0.09, z + 0.12], 0.008),
-    0.0005,
+    surface(shell, [x - 0.14, y - 0.1, z - 0.1], [x + 0.14, y + 0.1, z + 0.14], 0.0075),
+    0.0004,
   );
   const [pane, cap] = split(head, (_, normal) => normal[2] + 0.93);
-  const foot = settle(bodySurface(lines).skin, [x - 0.12, y - 0.05, z + 0.03]);
-  const arm = rod(foot, [x - 0.04, y - 0.04, z + 0.01], 0.024, 0.02);
+  const [base, top] = split(cap, ([px, py]) => py - y + 0.033 + 0.1 * (px - x));
+  const foot = settle(bodySurface(lines).skin, [x - 0.14, y - 0.06, z + 0.02]);
+  const arm = rod(foot, [x - 0.05, y - 0.045, z + 0.012], 0.026, 0.018);
   return [
-    {surface: 'paint', mesh: cap},
+    {surface: 'paint', mesh: top},
+    {surface: 'trim', mesh: base},
     {surface: 'black', mesh: pane},
-    {surface: 'trim', mesh: await bounded(arm, [x - 0.08, y - 0.045, z + 0.02], [0.1, 0.05, 0.06], 0.01)},
+    {surface: 'trim', mesh: await bounded(arm, [x - 0.09, y - 0.05, z + 0.02], [0.1, 0.05, 0.06], 0.01)},
   ];
 }
 
 /** A grip on the car's left side that begins at `z` and runs to the back. */
 export async function handle({lines}: CarDesign, z: number): Promise<Part> {
   const {skin} = bodySurface(lines);
-  const y = lines.shoulder(z) + 0.012;
+  const y = lines.shoulder(z) + 0.03;
   const on = (along: number, out: number) => {
     const point = settle(skin, [0.95, y, z - along], 6);
     return add(point, unit(gradient(skin, point)), out);
   };
+  // The bar is twice as high as it is thick.
+  const flat = (field: Field): Field => {
+    const [, middle] = on(0.1, 0.014);
+    return (px, py, pz) => field(px, middle + (py - middle) * 0.55, pz);
+  };
   const grip = merged(
     0.012,
-    rod(on(0.02, 0.012), on(0.17, 0.012), 0.0125),
-    rod(on(0.02, 0), on(0.02, 0.012), 0.013),
-    rod(on(0.17, 0), on(0.17, 0.012), 0.013),
+    flat(rod(on(0.012, 0.017), on(0.188, 0.017), 0.0085)),
+    flat(rod(on(0.018, 0), on(0.018, 0.014), 0.0095)),
+    flat(rod(on(0.182, 0), on(0.182, 0.014), 0.0095)),
   );
-  return {surface: 'paint', mesh: await bounded(grip, on(0.095, 0), [0.06, 0.03, 0.11], 0.007, 0.0006)};
+  return {surface: 'paint', mesh: await bounded(grip, on(0.1, 0.005), [0.05, 0.032, 0.12], 0.006, 0.0004)};
 }
 
 /** What stands on the car's centre line or is different on both sides: roof sign, aerial, wipers, cabin. */
@@ -155,14 +165,14 @@ export async function plate(skin: Field, y: number, way: 1 | -1): Promise<Part[]
   const lean = Math.atan2(normal[1], Math.abs(normal[2]));
   const centre: Point3 = [0, middle[1], middle[2] + way * 0.004];
   const board = (half: Point3, radius: number) => tipped(box(centre, half, radius), centre, lean * way);
+  const field = await bounded(board([0.25, 0.055, 0.0145], 0.004), centre, [0.3, 0.09, 0.05], 0.005, 0.0004);
+  const [band, white] = split(field, ([x]) => x * way + 0.212);
   return [
     {
       surface: 'trim',
-      mesh: await bounded(board([0.272, 0.066, 0.012], 0.01), centre, [0.3, 0.09, 0.05], 0.009, 0.0008),
+      mesh: await bounded(board([0.272, 0.066, 0.012], 0.01), centre, [0.3, 0.09, 0.05], 0.005, 0.0004),
     },
-    {
-      surface: 'lettering',
-      mesh: await bounded(board([0.235, 0.053, 0.0145], 0.004), centre, [0.3, 0.09, 0.05], 0.009, 0.0008),
-    },
+    {surface: 'lettering', mesh: white},
+    {surface: 'accent', mesh: band},
   ];
 }

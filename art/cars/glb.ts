@@ -2,7 +2,7 @@ import {Document, type GLTF, type Mesh as GltfMesh, type Material, type Node, No
 import {Color} from 'three';
 import type {Point3} from './curves.ts';
 import type {Finish, Surface} from './materials.ts';
-import {type Mesh, minus} from './mesh.ts';
+import type {Mesh} from './mesh.ts';
 
 /** A mesh of one surface; `inside` marks what is seen through the windows. */
 export interface Part {
@@ -17,7 +17,7 @@ export interface Part {
 
 export interface Assembly {
   name: string;
-  /** Where the assembly's own axes stand. */
+  /** Where the assembly's own axes stand, from which its parts are measured. Wheels that are alike share their parts. */
   pivot: Point3;
   parts: Part[];
 }
@@ -58,14 +58,14 @@ export function glb(
   const accessor = (type: GLTF.AccessorType, array: Float32Array | Uint16Array | Uint32Array) =>
     document.createAccessor().setType(type).setArray(array).setBuffer(buffer);
 
-  function fill(mesh: GltfMesh, surface: Surface, own: Part[], pivot: Point3) {
+  function fill(mesh: GltfMesh, surface: Surface, own: Part[]) {
     const points: number[] = [];
     const normals: number[] = [];
     const cabin: number[] = [];
     const indices: number[] = [];
     for (const part of own) {
       const first = points.length / 3;
-      for (const point of part.mesh.points) points.push(...minus(point, pivot));
+      for (const point of part.mesh.points) points.push(...point);
       for (const normal of part.mesh.normals) normals.push(...normal);
       for (const _ of part.mesh.points) cabin.push(part.inside ? 1 : 0);
       for (const face of part.mesh.faces) indices.push(...face.map(index => index + first));
@@ -80,26 +80,37 @@ export function glb(
     mesh.addPrimitive(primitive);
   }
 
-  function hang(under: Node, label: string, own: Part[], pivot: Point3) {
+  const shapes = new Map<Part[], Map<Surface, GltfMesh>>();
+
+  function shaped(label: string, own: Part[]) {
+    const known = shapes.get(own) ?? new Map<Surface, GltfMesh>();
+    if (shapes.has(own)) return known;
     for (const surface of new Set(own.map(part => part.surface))) {
       const mesh = document.createMesh(`${label} ${surface}`);
       fill(
         mesh,
         surface,
         own.filter(part => part.surface === surface && part.mesh.faces.length > 0),
-        pivot,
       );
+      known.set(surface, mesh);
+    }
+    shapes.set(own, known);
+    return known;
+  }
+
+  function hang(under: Node, label: string, own: Part[]) {
+    for (const [surface, mesh] of shaped(label, own)) {
       under.addChild(document.createNode(`${label} ${surface}`).setMesh(mesh));
     }
   }
 
   const root = document.createNode('Car').setExtras(extras);
   document.getRoot().setDefaultScene(document.createScene('Car').addChild(root));
-  hang(root, 'Body', parts, [0, 0, 0]);
+  hang(root, 'Body', parts);
   assemblies.forEach(({name, pivot, parts: own}, index) => {
     const node = document.createNode(name).setTranslation([pivot[0], pivot[1], pivot[2]]);
     root.addChild(node);
-    hang(node, `Moving ${index + 1}`, own, pivot);
+    hang(node, `Moving ${index + 1}`, own);
   });
   document.getRoot().getAsset().generator = 'art/cars.ts';
   return new NodeIO().writeBinary(document);

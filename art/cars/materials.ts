@@ -16,15 +16,15 @@ const finishes = {
   glass: {name: 'Ioniq transparent smoked windows', colour: '#141b1e', roughness: 0.06, opacity: 0.62},
   lamp: {name: 'Ioniq restrained cool-white LED lamps', colour: '#e9f2f6', roughness: 0.3, glow: '#dcebf2'},
   tail: {name: 'Ioniq restrained ruby-red tail lamps', colour: '#8e0f1a', roughness: 0.25, glow: '#b3121f'},
-  alloy: {name: 'Ioniq machined silver split-spoke alloy', colour: '#c3c8ca', roughness: 0.3, metalness: 0.9},
-  trim: {name: 'Ioniq black window pillars and trim', colour: '#111314', roughness: 0.42},
+  alloy: {name: 'Ioniq machined silver split-spoke alloy', colour: '#d3d7d9', roughness: 0.3, metalness: 0.7},
+  trim: {name: 'Ioniq black window pillars and trim', colour: '#111314', roughness: 0.3},
   lettering: {
     name: 'Ostrel white taxi lettering and checker band',
     colour: '#f6f8f4',
     roughness: 0.5,
     glow: '#787b76', // reflective film, which can be read on the side in the shade
   },
-  tyre: {name: 'Ioniq tyre rubber', colour: '#131415', roughness: 0.92},
+  tyre: {name: 'Ioniq tyre rubber', colour: '#1f2022', roughness: 0.86},
   accent: {name: 'Ioniq blue lower-bumper accent', colour: '#2f6fb2', roughness: 0.4},
   recess: {name: 'Ioniq black grille recess', colour: '#0a0b0c', roughness: 0.6},
   doorTrim: {name: 'Ioniq rear door inner trim', colour: '#1d2021', roughness: 0.8},

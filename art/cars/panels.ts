@@ -95,6 +95,10 @@ async function greenhouse(shop: Workshop, openings: ReturnType<typeof windows>) 
 
   const frame = new Sheet(top.take(point => roof(...point) - wall(...point) - 0.012));
   const rearPillar = frame.take(behind({...design.quarter, z: design.quarter.z - 0.03}));
+  const belt = frame.take((point, normal) =>
+    Math.max(Math.abs(body(...point) - 0.0085) - 0.003, -behind(design.quarter)(point, normal), point[2] - 0.9),
+  );
+  await shop.panelAcrossDoors('alloy', belt, 0);
   await shop.panelAcrossDoors('trim', join(middlePillar, division, frame.left));
   await shop.panel('paint', rearPillar);
   await shop.panel('black', top.left);
@@ -132,10 +136,18 @@ export async function panels(design: CarDesign): Promise<Half> {
   await nose(shop);
   await tail(shop);
 
-  const sill = sheet.take(([, y]) => y - 0.343, GAP);
+  const {inFrontDoor, inRearDoor} = shop;
+  const sill = new Sheet(
+    sheet.take((...at) => Math.max(at[0][1] - 0.352, -inFrontDoor(...at), -inRearDoor(...at)), GAP),
+  );
+  await shop.panel(
+    'trim',
+    sill.take(([, y]) => y - 0.235),
+    0,
+  );
   const bonnet = sheet.take(([x, , z]) => Math.max(x - design.bonnet(z), 0.95 - z), GAP);
   const lid = sheet.take(([x, , z]) => Math.max(x - design.lid, z + 1.7), GAP);
-  await shop.panel('white', sill);
+  await shop.panel('white', sill.left);
   await shop.panel('paint', bonnet);
   await shop.panel('paint', lid);
   await checkerBand(shop);

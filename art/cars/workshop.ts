@@ -71,7 +71,7 @@ export class Workshop {
   constructor(design: CarDesign) {
     this.design = design;
     this.surfaces = bodySurface(design.lines);
-    const skin = surface(this.surfaces.skin, [-0.024, 0.1, -2.5], [1, 1.6, 2.5], 0.0125);
+    const skin = surface(this.surfaces.skin, [-0.024, 0.1, -2.5], [1, 1.6, 2.5], 0.009);
     const [, half] = split(skin, ([x]) => x);
     this.sheet = new Sheet({...half, points: half.points.map(([x, y, z]) => [x < 1e-7 ? 0 : x, y, z])});
     const front = outline(design.frontDoor, 0.035);
@@ -82,18 +82,14 @@ export class Workshop {
 
   /** A finished panel, thinned out and with its edges turned in by `depth`. */
   async panel(surface: Surface, mesh: Mesh, depth = RETURN, list = this.fixed) {
-    const thin = await simplified(mesh, 0.0003);
+    // A highlight that runs over painted sheet shows what matt surfaces hide.
+    const glossy = surface === 'paint' || surface === 'white';
+    const thin = await simplified(mesh, 0.0003, glossy ? 0.04 : 0.008);
     if (thin.faces.length === 0) return;
     list.push({surface, mesh: thin});
-    if (depth > 0)
-      list.push({
-        surface: 'trim',
-        edge: true,
-        mesh: smoothed(
-          walls(thin, (point, normal) => add(point, normal, -depth)),
-          55,
-        ),
-      });
+    if (depth === 0) return;
+    const turned = walls(thin, (point, normal) => add(point, normal, -depth));
+    list.push({surface: 'trim', edge: true, mesh: await simplified(smoothed(turned, 55), 0.0008)});
   }
 
   /** Cuts a panel in what belongs to the front door, the rear door and the body. */
@@ -107,14 +103,8 @@ export class Workshop {
   /** Sinks a piece of the sheet; gives its floor. */
   async sunk(mesh: Mesh, depth: number, surface: Surface): Promise<Sheet> {
     const rim = flipped(await simplified(mesh, 0.0006));
-    this.fixed.push({
-      surface,
-      edge: true,
-      mesh: smoothed(
-        walls(rim, (point, normal) => add(point, normal, depth)),
-        30,
-      ),
-    });
+    const sides = walls(rim, (point, normal) => add(point, normal, depth));
+    this.fixed.push({surface, edge: true, mesh: await simplified(smoothed(sides, 30), 0.0005)});
     return new Sheet(lifted(mesh, -depth));
   }
 
@@ -122,6 +112,6 @@ export class Workshop {
   async block(surface: Surface, mesh: Mesh, height: number) {
     const top = lifted(await simplified(mesh, 0.0006), height);
     const sides = walls(top, (point, normal) => add(point, normal, -height));
-    this.fixed.push({surface, mesh: top}, {surface, edge: true, mesh: smoothed(sides, 30)});
+    this.fixed.push({surface, mesh: top}, {surface, edge: true, mesh: await simplified(smoothed(sides, 30), 0.0005)});
   }
 }

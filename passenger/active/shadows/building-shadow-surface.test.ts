@@ -27,6 +27,7 @@ class CityMap extends EventTarget {
   houses: Feature[] = [owned(0, 0), owned(40, 0)];
   loaded = true;
   queries = 0;
+  margin = 0;
   readonly style: Record<string, unknown> = {};
   data: FeatureCollection | null = null;
   triggerRepaint = vi.fn();
@@ -35,7 +36,10 @@ class CityMap extends EventTarget {
     this.queries++;
     return this.houses.map(feature => ({...feature, source: 'city', tile: TILE}));
   };
-  queryRenderedFeatures = this.#query;
+  queryRenderedFeatures = ([[left]]: [[number, number]]) => {
+    this.margin = -left;
+    return this.#query();
+  };
   querySourceFeatures = this.#query;
   on = (name: string, listener: EventListener) => this.addEventListener(name, listener);
   off = (name: string, listener: EventListener) => this.removeEventListener(name, listener);
@@ -64,14 +68,15 @@ class CityMap extends EventTarget {
   getZoom = () => this.zoom;
   getPitch = () => this.pitch;
   getBearing = () => 0;
+  getVerticalFieldOfView = () => 40;
   isMoving = () => false;
   getCanvas = () => ({clientWidth: 200, clientHeight: 200});
   unproject = ([x, y]: [number, number]) => {
     const [lng, lat] = fromLocalMetres([this.center[0] + x - 100, this.center[1] + y - 100]);
     return {lng, lat};
   };
-  project = ([lng, lat]: [number, number]) => {
-    const [x, y] = toLocalMetres([lng, lat]);
+  project = (place: [number, number] | {lng: number; lat: number}) => {
+    const [x, y] = toLocalMetres(Array.isArray(place) ? place : [place.lng, place.lat]);
     return {x: x - this.center[0] + 100, y: y - this.center[1] + 100};
   };
   getCenter = () => this.unproject([100, 100]);
@@ -149,6 +154,15 @@ test('a view that stays, or moves by less than can bring a shadow, asks for no b
   expect(surface.isPrepared()).toBe(true); // it was prepared beyond its edges
   surface.refresh();
   expect(map.queries).toBe(2);
+});
+
+test('the margin around a view that rests ends well before the horizon', () => {
+  const margins = [0, 50, 60].map(pitch => {
+    map.pitch = pitch;
+    cast(null, {getDetailWeight: () => 1});
+    return map.margin;
+  });
+  expect(margins).toEqual([110, 72, 64]);
 });
 
 test('a pan among the same houses hands nothing over again', () => {

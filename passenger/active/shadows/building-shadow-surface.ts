@@ -36,6 +36,7 @@ const OVERRIDES = 'building-overrides';
 const LEAST_ZOOM = 15;
 /** From here on the upper screen is sky, and only the loaded tiles know the buildings in front of it. */
 const STEEP_PITCH = 65; // degrees
+const FARTHEST_SIGHT = 82; // degrees from straight down
 const SHADOW_RESTORE_MS = 180;
 /** Pixels around the view for which shadows are prepared; more at rest, so that a drag uncovers ready ground. */
 const SHADOW_QUERY_PADDING = 64;
@@ -308,7 +309,16 @@ export class BuildingShadowSurface implements SceneSurface {
     const wide = width >= WIDE_CANVAS && this.#options.resourceProfile?.profile === 'capable';
     const limit = wide ? SHADOW_WIDE_PADDING_LIMIT : SHADOW_COMPACT_PADDING_LIMIT;
     const share = RESTING_PADDING * (wide ? width : Math.min(width, height));
-    return Math.max(SHADOW_QUERY_PADDING, Math.round(Math.min(limit, share)));
+    return Math.max(SHADOW_QUERY_PADDING, Math.round(Math.min(limit, share, this.#groundAbove(height))));
+  }
+
+  /** How far above the canvas the ground goes on before it is too near the horizon, where a few pixels hold a city. */
+  #groundAbove(height: number): number {
+    const map = this.#map;
+    const radians = Math.PI / 180;
+    const focal = height / 2 / Math.tan((map.getVerticalFieldOfView() * radians) / 2);
+    const above = focal * Math.tan((FARTHEST_SIGHT - map.getPitch()) * radians);
+    return above - map.project(map.getCenter()).y;
   }
 
   /** Equal for views between which no caster can come or go. */

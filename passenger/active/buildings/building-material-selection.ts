@@ -15,7 +15,12 @@ import {
 } from './building-parts.ts';
 import {renderedBuildingFeatures, sharedBuildingSourceAdmission} from './building-source-admission.ts';
 import {buildingSourceRecordCache} from './building-source-records.ts';
-import {buildingVolumeQuerySnapshot, byKey, visibleBuildingVolumeRecords} from './building-volume-query.ts';
+import {
+  buildingVolumeQuerySnapshot,
+  byKey,
+  nearbyBuildingFeatures,
+  visibleBuildingVolumeRecords,
+} from './building-volume-query.ts';
 
 const CURATED = 'building-overrides';
 
@@ -98,7 +103,7 @@ export class BuildingSelection {
   #inVolume(clip: ArrayLike<number>) {
     const features = this.#admission.read();
     const start = performance.now();
-    const loaded = this.#records.read(features, this.#sourceRevision);
+    const loaded = this.#records.read(nearbyBuildingFeatures(features, clip), this.#sourceRevision);
     const sourceBuildMs = hundredths(performance.now() - start);
     this.#memory?.set('loaded-source', this.#records.estimatedBytes(loaded));
     return {

@@ -1,6 +1,6 @@
 import type {MultiPolygon, Polygon} from 'geojson';
 import type {GeoJSONFeature, MapGeoJSONFeature} from 'maplibre-gl';
-import {reportedTile} from '../layer/renderer-reports.ts';
+import {reportedBox, reportedTile} from '../layer/renderer-reports.ts';
 import type {CanonicalTile} from '../map-data/source-tile-coherence.ts';
 import type {RendererMap} from '../types.ts';
 
@@ -22,6 +22,8 @@ export interface LoadedBuildingFeature {
   readonly sourceIdentity: string;
   readonly tile?: CanonicalTile;
   readonly geometry: Polygon | MultiPolygon;
+  /** Around all of it, in normalised Web Mercator, without a look at its geometry. Null where that can't be had. */
+  readonly worldBox: ReturnType<typeof reportedBox>;
 }
 
 class LoadedFeature implements LoadedBuildingFeature {
@@ -41,6 +43,10 @@ class LoadedFeature implements LoadedBuildingFeature {
 
   get geometry() {
     return this.#source.geometry as Polygon | MultiPolygon;
+  }
+
+  get worldBox() {
+    return reportedBox(this.#source);
   }
 }
 

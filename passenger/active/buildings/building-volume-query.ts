@@ -22,6 +22,9 @@ export interface BuildingVolumeRecord extends BuildingPartRecord {
 /** A matrix from local metres to clip space, column by column. */
 type ClipMatrix = ArrayLike<number>;
 
+/** Metres that cover what rounding makes of a place on its way through degrees. */
+const SPARE = 0.1;
+
 export const byKey = (a: {key: string}, b: {key: string}) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0);
 
 export function buildingVolumeQuerySnapshot(features: Iterable<BuildingSource>): BuildingVolumeRecord[] {
@@ -39,6 +42,21 @@ export function visibleBuildingVolumeRecords<Volume extends {volume: VolumeBox |
   matrix: ClipMatrix,
 ): Volume[] {
   return matrix.length === 16 ? snapshot.filter(({volume}) => meetsClip(volume, matrix)) : [];
+}
+
+/** Leaves out what stands far from the screen before anybody prepares it. What remains still needs the exact test. */
+export function nearbyBuildingFeatures(
+  features: readonly LoadedBuildingFeature[],
+  matrix: ClipMatrix,
+): LoadedBuildingFeature[] {
+  const x = (world: number) => (world - BUILDING_MATERIAL_WORLD[0]) / BUILDING_MATERIAL_UNITS;
+  const y = (world: number) => (world - BUILDING_MATERIAL_WORLD[1]) / BUILDING_MATERIAL_UNITS;
+  return features.filter(({worldBox, properties}) => {
+    if (!worldBox) return true;
+    const [west, north, east, south] = worldBox;
+    const height = Number(properties['render_height'] ?? 0);
+    return meetsClip([x(west) - SPARE, x(east) + SPARE, y(north) - SPARE, y(south) + SPARE, 0, height], matrix);
+  });
 }
 
 export function buildingVolumeIntersectsClip(

@@ -3,30 +3,36 @@
  * estimate on the safe side, not what the engine really spends.
  */
 
-/** `seen` lets several calls count what they share only once. */
+/** `seen` lets several calls count what they share only once. Whole views go through here, so lists come first. */
 export function retainedGeometryBytes(value: unknown, seen = new Set<object>()): number {
   if (value === null || value === undefined) return 8;
   if (typeof value === 'string') return 24 + 2 * value.length;
   if (typeof value !== 'object') return 16;
   if (seen.has(value)) return 0;
   seen.add(value);
-
-  const bytes = (part: unknown) => retainedGeometryBytes(part, seen);
-  if (ArrayBuffer.isView(value)) return 64 + bytes(value.buffer);
+  if (Array.isArray(value)) return listBytes(value, seen);
+  if (ArrayBuffer.isView(value)) return 64 + retainedGeometryBytes(value.buffer, seen);
   if (value instanceof ArrayBuffer || isShared(value)) return 32 + value.byteLength;
 
   let sum = 64;
-  if (Array.isArray(value)) {
-    sum = 48 + 8 * value.length;
-    value.forEach(part => {
-      sum += bytes(part); // an empty slot is skipped
-    });
-  } else if (value instanceof Map) {
-    for (const [key, part] of value) sum += 48 + bytes(key) + bytes(part);
+  if (value instanceof Map) {
+    for (const [key, part] of value) sum += 48 + retainedGeometryBytes(key, seen) + retainedGeometryBytes(part, seen);
   } else if (value instanceof Set) {
-    for (const part of value) sum += 32 + bytes(part);
+    for (const part of value) sum += 32 + retainedGeometryBytes(part, seen);
   } else {
-    for (const [name, part] of Object.entries(value)) sum += 32 + 2 * name.length + bytes(part);
+    for (const [name, part] of Object.entries(value)) {
+      sum += 32 + 2 * name.length + retainedGeometryBytes(part, seen);
+    }
+  }
+  return sum;
+}
+
+function listBytes(list: readonly unknown[], seen: Set<object>): number {
+  let sum = 48 + 8 * list.length;
+  for (let i = 0; i < list.length; i++) {
+    const part = list[i];
+    if (typeof part === 'number') sum += 16;
+    else if (part !== undefined || i in list) sum += retainedGeometryBytes(part, seen); // an empty slot holds nothing
   }
   return sum;
 }

@@ -19,6 +19,19 @@ function isCoordinate(value: unknown): value is CanonicalTile {
   return Number.isInteger(z) && Number.isInteger(x) && Number.isInteger(y);
 }
 
+/**
+ * The box around a queried feature in normalised Web Mercator, without decoding its geometry. Null for features that
+ * came from no vector tile.
+ */
+export function reportedBox(feature: object): [west: number, north: number, east: number, south: number] | null {
+  const {_vectorTileFeature: raw} = feature as {_vectorTileFeature?: {extent?: number; bbox?: () => number[]}};
+  const tile = reportedTile(feature);
+  if (!tile || !raw?.extent || typeof raw.bbox !== 'function') return null;
+  const [west = Number.NaN, north = Number.NaN, east = Number.NaN, south = Number.NaN] = raw.bbox();
+  const place = (origin: number, units: number) => (origin + units / Number(raw.extent)) / 2 ** tile.z;
+  return [place(tile.x, west), place(tile.y, north), place(tile.x, east), place(tile.y, south)];
+}
+
 /** The renderer names its projection only once somebody has chosen one; until then it is Web Mercator. */
 export function isMercator(map: Pick<RendererMap, 'getProjection'>): boolean {
   return (map.getProjection()?.type ?? 'mercator') === 'mercator';

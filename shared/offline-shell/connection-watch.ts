@@ -55,6 +55,8 @@ export function watchConnection(): void {
     banner.show();
   });
   addEventListener('online', check);
+  // A device says that it is online before anything gets through; the line for live events knows better.
+  addEventListener('passenger-live-again', check);
   document.addEventListener('screenchange', banner.place);
   document.addEventListener('passenger-auth-visibility', banner.place);
   document.addEventListener('visibilitychange', () => (document.hidden ? stop() : check()));

@@ -1,4 +1,5 @@
 import type {Page} from '@playwright/test';
+import type {Control} from '../../local-service/control.ts';
 import {startService} from '../../local-service/main.ts';
 import {makeReleases, RELEASES, type Releases} from './releases.ts';
 import {test as base, expect} from './service.ts';
@@ -74,4 +75,147 @@ test('in a lift the page opens, says that it is offline, and is back in the ride
   await context.setOffline(false);
   await expect(page.locator('#s-active')).toBeVisible();
   await expect(notice(page)).toHaveCount(0);
+});
+
+/** Has the browser fetch a release's worker, and answers with what became of it. */
+const fetchRelease = (page: Page, digit: string): Promise<string> =>
+  page.evaluate(
+    async address => {
+      const {installing, waiting} = await navigator.serviceWorker.register(address, {updateViaCache: 'none'});
+      const worker = installing ?? waiting;
+      if (worker?.state !== 'installing') return worker?.state ?? 'none';
+      return new Promise<string>(resolve => worker.addEventListener('statechange', () => resolve(worker.state)));
+    },
+    `/sw.js?v=${digit.repeat(20)}`,
+  );
+
+test('releases that replace each other never mix on a page, and the new one takes over when all pages are closed', async ({
+  page,
+  context,
+  releases,
+}) => {
+  await page.goto('/');
+  await installed(page);
+
+  releases.put('b');
+  await page.goto('/');
+  expect(await onPage(page)).toEqual(['b']);
+  expect(await fetchRelease(page, 'b')).toBe('installed');
+  releases.put('a');
+  await page.goto('/');
+  expect(await onPage(page)).toEqual(['a']);
+  releases.put('b');
+  await context.setOffline(true);
+  await page.goto('/');
+  expect(await onPage(page)).toEqual(['a']); // its worker waits as long as this page is open
+
+  await page.close();
+  const next = await context.newPage();
+  await expect(async () => {
+    await next.goto('/');
+    expect(await onPage(next)).toEqual(['b']);
+  }).toPass();
+  expect(await next.evaluate(() => caches.keys())).toEqual([cacheOf('b')]);
+  await expect(notice(next)).toBeVisible();
+});
+
+const LATE = '/support-dialogs.js'; // no page asks for it by itself
+
+interface Trouble {
+  before(parts: {control: Control; disk(bytes: number): Promise<unknown>}): unknown;
+  halfWay?(parts: {control: Control; releases: Releases}): void;
+}
+
+const TROUBLES: Record<string, Trouble> = {
+  'a file is broken': {before: ({control}) => control.fault({path: LATE, kind: 'cut'})},
+  'a file does not come': {before: ({control}) => control.fault({path: LATE, kind: 'hold'})},
+  'the disk has no room': {before: ({disk}) => disk(100_000)},
+  'the server goes back to the old one half-way': {
+    before: ({control}) => control.fault({path: LATE, kind: 'hold'}),
+    halfWay({control, releases}) {
+      releases.put('a');
+      control.clearFaults();
+    },
+  },
+};
+
+for (const [trouble, {before, halfWay}] of Object.entries(TROUBLES)) {
+  test(`a release for which ${trouble} leaves the earlier one whole`, async ({page, context, control, releases}) => {
+    await page.goto('/');
+    await installed(page);
+    control.releaseVersion({version: 'a'.repeat(20)}); // the page stays where it is
+    releases.put('b');
+    const session = await context.newCDPSession(page);
+    const {origin} = new URL(page.url());
+    await before({
+      control,
+      disk: quotaSize => session.send('Storage.overrideQuotaForOrigin', {origin, quotaSize}),
+    });
+    const outcome = fetchRelease(page, 'b');
+    if (halfWay) {
+      await expect.poll(() => page.evaluate(name => caches.has(name), cacheOf('b'))).toBe(true);
+      halfWay({control, releases});
+    }
+    expect(await outcome).toBe('redundant');
+    expect(await page.evaluate(() => caches.keys())).toEqual([cacheOf('a')]);
+
+    await context.setOffline(true);
+    await page.goto('/');
+    expect(await onPage(page)).toEqual(['a']);
+    await expect(page.locator('#s-login')).toBeVisible();
+  });
+}
+
+test('a push about the ride shows one notification, and a tap on it has the open page look after the ride', async ({
+  page,
+  context,
+  control,
+  phone,
+  signIn,
+}) => {
+  await context.grantPermissions(['notifications']);
+  await signIn(page);
+  await page.goto('/');
+  await expect(page.locator('#btn-where')).toBeEnabled();
+  await installed(page);
+
+  const session = await context.newCDPSession(page);
+  const registered = new Promise<string>(resolve =>
+    session.on(
+      'ServiceWorker.workerRegistrationUpdated',
+      ({registrations: [one]}) => one && resolve(one.registrationId),
+    ),
+  );
+  await session.send('ServiceWorker.enable');
+  const push = async (revision: number, title: string) =>
+    session.send('ServiceWorker.deliverPushMessage', {
+      origin: new URL(page.url()).origin,
+      registrationId: await registered,
+      data: JSON.stringify({
+        type: 'ride_phase',
+        title,
+        body: 'Такси 127',
+        payload: {role: 'passenger', ride_id: 'r1', revision, phase: 'assigned', created_at: new Date().toISOString()},
+      }),
+    });
+  await push(1, 'Шофьорът идва');
+  await push(2, 'Таксито е пред теб');
+  const shown = () =>
+    page.evaluate(async () => {
+      const registration = await navigator.serviceWorker.ready;
+      return (await registration.getNotifications()).map(({title}) => title);
+    });
+  await expect.poll(shown).toEqual(['Таксито е пред теб']);
+
+  control.closeSockets({code: 1001});
+  control.hangHandshakes({hang: true}); // the page hears of nothing by itself
+  control.order({phone, status: 'assigned', hold: true});
+  await context.serviceWorkers()[0]?.evaluate(async () => {
+    const worker = globalThis as unknown as {registration: ServiceWorkerRegistration; NotificationEvent: typeof Event};
+    const [notification] = await worker.registration.getNotifications();
+    const tap = new worker.NotificationEvent('notificationclick', {notification} as EventInit);
+    dispatchEvent(tap);
+  });
+  await expect(page.locator('#s-active')).toBeVisible();
+  expect(await shown()).toEqual([]);
 });

@@ -74,6 +74,7 @@ export function* buildingRoofKeyShadowIndexSteps(
     query: receiver =>
       cells.under(receiver.bounds, wall => {
         if (wall.building === receiver || wall.height <= receiver.height + LEAST_RISE) return false;
+        if (!boxesMeet(wall.bounds, receiver.bounds, TINY)) return false; // spares most of them the rest
         const [near, far] = reachOn(receiver.height, wall);
         const {a, b} = wall;
         const shaded = boxOf([along(a, near), along(b, near), along(a, far), along(b, far)]);

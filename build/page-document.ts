@@ -50,6 +50,8 @@ export async function pageDocument({
       switch (kind) {
         case 'release':
           return version;
+        case 'installed-web':
+          return offlineStart() ? '' : 'data-installed-web';
         case 'engine-chunks':
           return engineChunks.map(path => basename(path, '.js')).join(' ');
         case 'styles':
@@ -75,8 +77,11 @@ export async function pageDocument({
 }
 
 export function pageSettings(release: boolean): string[] {
-  return (Object.keys(SETTINGS) as Setting[]).map(name => setting(name, release));
+  return [...(Object.keys(SETTINGS) as Setting[]).map(name => setting(name, release)), String(offlineStart())];
 }
+
+/** A page without the mark of the installed client has the browser keep it for a start without a network. */
+const offlineStart = () => process.env['OFFLINE_START'] === '1';
 
 function setting(name: Setting, release: boolean): string {
   const known = SETTINGS[name];

@@ -58,6 +58,7 @@ const common: BuildOptions = {
   absWorkingDir: ROOT,
   logLevel: 'warning',
   loader: {'.glsl': 'text'},
+  define: {'process.env.LOCAL_REVIEW': JSON.stringify(process.env['LOCAL_REVIEW'] ?? '')},
   external: ['*.woff2', '*.svg', '*.png', '*.webp'],
 };
 
@@ -220,7 +221,7 @@ list a small source without any state in IN_SEVERAL_OUTPUTS (build/page-scripts.
 
 /** Changes whenever a source, a packaged file, a setting of the page or the build itself does. */
 function inputsKey(release: boolean): string {
-  const hash = createHash('sha256').update(JSON.stringify([release, pageSettings(release)]));
+  const hash = createHash('sha256').update(JSON.stringify([release, pageSettings(release), common.define]));
   for (const folder of ['passenger', 'shared', 'build', 'package-lock.json']) {
     for (const file of filesBelow(join(ROOT, folder))) {
       const {mtimeMs, size} = statSync(file);

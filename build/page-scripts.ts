@@ -93,6 +93,12 @@ export const WORKER_SCRIPTS: ServedFile[] = [
 /** Scripts for the service's other pages; the passenger page loads none of them. */
 export const SIBLING_SCRIPTS: ServedFile[] = [
   {path: '/shared/theme.js', source: 'shared/theme/index.ts'},
+  {path: '/shared/ta100-protocol.js', source: 'shared/ta100-protocol/index.ts'},
+  {path: '/shared/operation-reason-picker.js', source: 'shared/operation-reason-picker/index.ts'},
+  {path: '/shared/operational-search.js', source: 'shared/operational-search/index.ts'},
+  {path: '/shared/device-presentation.js', source: 'shared/device-presentation/index.ts'},
+  {path: '/shared/local-review.js', source: 'shared/local-review/index.ts'},
+  {path: '/shared/local-review.css', source: 'shared/local-review/local-review.css'},
   {path: '/active-map.js', source: 'passenger/active-map/index.ts'},
   {path: '/active-map.css', source: 'passenger/active-map/active-map.css'},
 ].filter(written);
@@ -130,6 +136,7 @@ export const STATIC_FILES: ServedFile[] = [
   {path: '/media', source: 'passenger/media'},
   {path: '/brand', source: 'passenger/brand'},
   {path: '/icons', source: 'passenger/icons'},
+  {path: '/shared/local-review.html', source: 'shared/local-review/local-review.html'},
   {path: '/icon.svg', source: 'passenger/icon.svg'},
   {path: '/google-g.png', source: 'passenger/google-g.png'},
 ].filter(written);

@@ -138,7 +138,11 @@ export async function startService({
   support.register(server, sessions, desk);
   registerNotifications(server, sessions, desk, devices);
   live.register(server, sessions, (accountId, rideId) => desk.byId(rideId)?.owner.id === accountId);
-  if (controlled) registerControl(server, control);
+  if (controlled) {
+    registerControl(server, control);
+    const root = join(import.meta.dirname, 'tools');
+    await server.register(fastifyStatic, {root, prefix: '/tools/', decorateReply: false});
+  }
   await serveClient(server, client);
 
   await server.listen({port, host: process.env['HOST'] ?? 'localhost'});

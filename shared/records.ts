@@ -141,7 +141,7 @@ export interface HealthAnswer extends OkAnswer {
 
 // Session and account
 
-export type AppRole = 'passenger' | 'driver' | 'dispatcher' | 'admin';
+export type AppRole = 'passenger' | 'driver' | 'dispatcher' | 'admin' | 'owner';
 export type Language = 'bg' | 'en';
 
 export interface UserRecord {

@@ -1,3 +1,4 @@
+import {element} from '../element.ts';
 import type {ApiClient} from '../lib/api-client.ts';
 import type {CostCenter, CostCenterChoice, CostCenterPage} from '../records.ts';
 
@@ -147,17 +148,6 @@ function status(text: string): HTMLElement {
   const line = element('p', {className: 'note', role: 'status', textContent: text});
   line.dataset['centerPickerStatus'] = '';
   return line;
-}
-
-/** Texts from the server become text nodes, never markup. */
-function element<Name extends keyof HTMLElementTagNameMap>(
-  name: Name,
-  properties: Partial<HTMLElementTagNameMap[Name]>,
-  ...children: Node[]
-): HTMLElementTagNameMap[Name] {
-  const created = Object.assign(document.createElement(name), properties);
-  created.append(...children);
-  return created;
 }
 
 declare global {

@@ -59,11 +59,11 @@ async function passengerCar(design: CarDesign, map: string, boarding: string, ex
   const bytes = await glb(outside, [], FINISHES, extras);
   write(map, bytes, vertexCount(outside));
   write(boarding, await glb(car.body, [car.door, ...car.wheels], FINISHES, extras), vertexCount(whole));
-  return {whole, bytes};
+  return {whole, outside, bytes};
 }
 
 /** The sibling clients' silver car: the saloon without livery, in five surfaces. */
-async function plainCar(whole: Part[]) {
+async function plainCar(saloon: Part[]) {
   const as: Partial<Record<Surface, Surface>> = {
     paint: 'paint',
     white: 'paint',
@@ -76,7 +76,7 @@ async function plainCar(whole: Part[]) {
     lamp: 'lamp',
     tail: 'tail',
   };
-  const parts = whole.flatMap(part => {
+  const parts = saloon.flatMap(part => {
     const surface = as[part.surface];
     return surface && !part.livery ? [{...part, surface}] : [];
   });
@@ -111,11 +111,11 @@ if ('fastback'.includes(wanted)) {
   console.log(`passenger-fleet-lod.json: ${vertices} vertices, ${Math.round(text.length / 1024)} KiB`);
 }
 if ('sedan'.includes(wanted)) {
-  const {whole} = await passengerCar(
+  const {outside} = await passengerCar(
     SEDAN,
     'passenger-toyota-corolla.glb',
     'passenger-toyota-corolla-boarding.glb',
     record(SEDAN),
   );
-  await plainCar(whole);
+  await plainCar(outside);
 }

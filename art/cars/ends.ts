@@ -1,4 +1,4 @@
-import {type Curve, clamp, outline, type Point2, smoothMax} from './curves.ts';
+import {type Curve, clamp, outline, type Point2, type Point3, smoothMax, smoothstep} from './curves.ts';
 import {lifted, type Mesh, minus, moved, refined, settle, simplified} from './mesh.ts';
 import {around, both, facing, GAP, NOSE, Sheet, type Side, TAIL, type Workshop, wrapped} from './workshop.ts';
 
@@ -15,13 +15,14 @@ async function headlamp(shop: Workshop) {
   const opening = shop.sheet.take(both(NOSE, wrapped(design.headlamp, 0.02)), GAP);
   const floor = await shop.sunk(refined(opening, surfaces.skin, 2), LAMP_DEPTH, 'trim');
   const shape = outline(design.headlamp, 0.02);
+  /** Negative where the daytime light runs: along the lower edge, and up at its outer end. */
+  const under = ([x, y, z]: Point3) => {
+    const u = around([x, y, z]);
+    return Math.max(y - 0.765 - (u - 1) * 0.12, 0.56 - u);
+  };
   await shop.block(
     'lamp',
-    floor.take(point => {
-      const u = around(point);
-      const far = Math.max(point[1] - 0.765 - (u - 1) * 0.12, 0.56 - u);
-      return smoothMax(Math.abs(shape(u, point[1]) + 0.014) - 0.0045, far, 0.004);
-    }),
+    floor.take(point => smoothMax(Math.abs(shape(around(point), point[1]) + 0.014) - 0.0045, under(point), 0.004)),
     0.021,
   );
 
@@ -39,11 +40,11 @@ async function headlamp(shop: Workshop) {
   shop.fixed.push({surface: 'black', mesh: moved(lifted(lens, 0.004), off)});
   for (const ahead of [0, 0.105]) {
     const hood: Side = (point, normal) => Math.abs(beside(ahead)(point, normal) - 0.0275) - 0.0035;
-    await shop.block('trim', floor.take(hood), 0.014);
+    await shop.block('trim', floor.take(hood), Math.hypot(...off) + 0.006);
   }
   await shop.block(
     'alloy',
-    floor.take(point => shape(around(point), point[1]) + 0.03),
+    floor.take(point => shape(around(point), point[1]) + 0.03 - 0.02 * smoothstep(under(point), 0, 0.02)),
     0.002,
   );
   await shop.panel('trim', floor.left, 0);

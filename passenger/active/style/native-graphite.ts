@@ -93,7 +93,7 @@ export const PASSENGER_NATIVE_PORCELAIN: NativePalette = Object.freeze({
   waterway: '#94bad2',
   path: '#bcbcbc',
   tunnel: '#aeaeae',
-  building: '#e4e9ee',
+  building: '#e1e6ec',
   footprint: '#d9dde2',
   footprintEdge: '#a8b1bd',
 });
@@ -336,8 +336,9 @@ function litSurface(index: number, t: number, operationalDriver: boolean): Rgb {
   return [channel(0), channel(1), channel(2)];
 }
 
+/** Measured against the lit walls of the close city, which come over the renderer's own from zoom 16.8. */
 const lightIntensity = (t: number, operationalDriver: boolean) =>
-  operationalDriver ? 0.8 - 0.52 * t : 0.76 - 0.28 * t;
+  operationalDriver ? 0.8 - 0.52 * t : 0.76 - 0.34 * t;
 
 /** The paint under which the renderer, lighting a flat roof in its own way, shows the roof that we would draw. */
 function volumePaint(roof: Rgb, intensity: number): Rgb {

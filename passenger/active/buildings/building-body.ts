@@ -22,25 +22,21 @@ export interface BuildingSide {
   normal: Normal | null;
   /** No wall: here the tile cut the building. */
   cut: boolean;
-}
-
-/** With what the wall is lit at its ends, so that the facets of a rounded corner shade as one curve. */
-export interface ShadedSide extends BuildingSide {
+  /** What the wall is lit with at its ends, so that the facets of a rounded corner shade as one curve. */
   startNormal: Normal | null;
   endNormal: Normal | null;
 }
 
+/** Thousands are kept at a time, so what is many in them are plain numbers. */
 export interface BuildingBody {
   /** Metres above the ground. */
   height: number;
   base: number;
-  /** Open; the first is the outer one. */
-  rings: readonly (readonly GroundPoint[])[];
-  /** Side i of a ring leads from its point i to the next. */
-  sidesByRing: readonly (readonly BuildingSide[])[];
+  /** The two ends of each wall, x and y, in such order that the outside lies towards (dy, -dx). */
+  walls: Float64Array;
   /** These and the shoulders are empty for a part without roof detail. */
   roofTriangles: readonly Triangle[];
-  /** Kept as plain numbers, as there are many: x, y and normal of each corner of each triangle. */
+  /** Place (x, y) and normal of each corner of each triangle. */
   shoulders: Float64Array;
   /** Of the outer ring. */
   bounds: BodyBox;

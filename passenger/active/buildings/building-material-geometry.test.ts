@@ -3,6 +3,7 @@ import {fromLocalMetres} from '../layer/local-metre-frame.ts';
 import {buildingMaterialGeometryCache} from './building-material-cache.ts';
 import {buildingMaterialGeometry} from './building-material-geometry.ts';
 import {BUILDING_MATERIAL_STRIDE, prepareBuildingMaterial} from './building-part-mesh.ts';
+import {standingWalls} from './building-roof-walls.ts';
 import {box, house, TILE, tileHouse} from './buildings.fixture.ts';
 
 interface Vertex {
@@ -71,11 +72,11 @@ test('copies of a house from two tiles meet in the very same points and overlap 
 });
 
 test('the line along which a tile cut a house is no wall, and a wall on the tile’s very edge is one', () => {
-  const cuts = (east: number) =>
-    prepareBuildingMaterial(tileHouse(box(8100, 4000, east, 4100)))
-      ?.building.sidesByRing.flat()
-      .filter(({cut}) => cut).length;
-  expect([8192, 8352].map(cuts)).toEqual([0, 1]);
+  const hasEastWall = (east: number) => {
+    const part = prepareBuildingMaterial(tileHouse(box(8100, 4000, east, 4100)));
+    return part && standingWalls(part.building).some(({normal}) => normal[0] === 1);
+  };
+  expect([8192, 8352].map(hasEastWall)).toEqual([true, false]);
 });
 
 test('walls face away from the house, in its courtyard too and whichever way its rings run', () => {

@@ -2,18 +2,19 @@ import earcut from 'earcut';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import {
   type BuildingBody,
+  type BuildingSide,
   boxOf,
   type GroundPoint,
   type Normal,
   type RoofDetail,
   type RoofDetailVertex,
-  type ShadedSide,
   type ShoulderVertex,
   type Triangle,
 } from './building-body.ts';
 import {PASSENGER_BUILDING_CORNER_METRES, roundedBuildingRings} from './building-corners.ts';
 import {type BuildingPart, standingHeights} from './building-parts.ts';
 import {buildingRoofShoulders, keptShoulders} from './building-roof-shoulders.ts';
+import {keptWalls} from './building-roof-walls.ts';
 import {isCut, ownerTile, type TileSquare, tileSquare, toGrid} from './owner-tile.ts';
 
 /**
@@ -64,8 +65,7 @@ export function prepareBuildingMaterial(
   const building: BuildingBody = {
     height,
     base,
-    rings,
-    sidesByRing: sidesByRing.map(sides => sides.map(({length, normal, cut}) => ({length, normal, cut}))),
+    walls: keptWalls(rings, sidesByRing),
     roofTriangles: detailed ? roof : [],
     shoulders: keptShoulders(shoulders),
     bounds: boxOf(rings[0] ?? []),
@@ -90,7 +90,7 @@ function sidesOf(
   isHole: boolean,
   cuts: readonly boolean[],
   rounded: boolean,
-): ShadedSide[] {
+): BuildingSide[] {
   let area = 0;
   for (const [i, [ax, ay]] of ring.entries()) {
     const [bx, by] = ring[(i + 1) % ring.length] ?? [0, 0];
@@ -98,7 +98,7 @@ function sidesOf(
   }
   const outwards = area > 0 === isHole ? -1 : 1;
 
-  const sides = ring.map(([ax, ay], i): ShadedSide => {
+  const sides = ring.map(([ax, ay], i): BuildingSide => {
     const [bx, by] = ring[(i + 1) % ring.length] ?? [ax, ay];
     const [dx, dy] = [bx - ax, by - ay];
     const length = Math.hypot(dx, dy);
@@ -113,7 +113,7 @@ function sidesOf(
   }));
 }
 
-function shadingNormal({normal: own, length, cut}: ShadedSide, neighbour?: ShadedSide): Normal | null {
+function shadingNormal({normal: own, length, cut}: BuildingSide, neighbour?: BuildingSide): Normal | null {
   const other = neighbour?.normal;
   if (!own || !other || length > SMALL_FACET || cut || neighbour.cut) return own;
   if (own[0] * other[0] + own[1] * other[1] < HARD_CORNER) return own;
@@ -160,8 +160,11 @@ function triangleWriter(count: number, base: number) {
   return {vertices, put};
 }
 
-interface MeshSource extends Pick<BuildingBody, 'height' | 'base' | 'rings'> {
-  sidesByRing: readonly (readonly ShadedSide[])[];
+interface MeshSource {
+  height: number;
+  base: number;
+  rings: readonly (readonly GroundPoint[])[];
+  sidesByRing: readonly (readonly BuildingSide[])[];
   roof: readonly Triangle[];
   shoulders: readonly RoofDetail<ShoulderVertex>[];
 }

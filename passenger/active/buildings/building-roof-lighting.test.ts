@@ -8,7 +8,7 @@ import {
   buildingRoofKeyShadows,
   buildingRoofKeyVisibilityAt,
 } from './building-roof-key-shadows.ts';
-import {wallCells} from './building-roof-walls.ts';
+import {standingWalls, wallCells} from './building-roof-walls.ts';
 import {box, house, tileHouse} from './buildings.fixture.ts';
 
 function bodyOf(part: BuildingPart): BuildingBody {
@@ -91,9 +91,9 @@ test('the soft edge of a roof is 0.7 m wide, around rounded corners too, and lea
   const rounded = bodyOf(tileHouse(box(4000, 4000, 4100, 4100)));
   const {west, east, south, north} = rounded.bounds;
   expect(up(rounded, [west + 0.35, (south + north) / 2])).toBeCloseTo(half, 2);
-  const [corner = [0, 0]] =
-    rounded.rings[0]?.filter(([x, y]) => x > west + 0.1 && x < east - 0.1 && y < south + 1) ?? [];
-  expect(up(rounded, [corner[0], corner[1] + 0.1])).toBeLessThan(0.95);
+  const corner = standingWalls(rounded).find(({a: [x, y]}) => x > west + 0.1 && x < east - 0.1 && y < south + 1);
+  const [x, y] = corner?.a ?? [0, 0];
+  expect(up(rounded, [x, y + 0.1])).toBeLessThan(0.95);
 });
 
 test('a wall is found from every cell that it runs through', () => {

@@ -1,4 +1,5 @@
 import {
+  type BuildingSide,
   boxesMeet,
   boxOf,
   clamp,
@@ -6,7 +7,6 @@ import {
   type GroundPoint,
   type Normal,
   type RoofDetail,
-  type ShadedSide,
   type ShoulderVertex,
   type Triangle,
 } from './building-body.ts';
@@ -89,7 +89,7 @@ interface ShoulderOptions {
 /** Triangles along the roof's real edges whose normals lean outwards, so that light rolls off the edge. */
 export function buildingRoofShoulders(
   rings: readonly (readonly GroundPoint[])[],
-  sidesByRing: readonly (readonly ShadedSide[])[],
+  sidesByRing: readonly (readonly BuildingSide[])[],
   roofTriangles: readonly Triangle[],
   {width = PASSENGER_ROOF_SHOULDER_METRES, angle = PASSENGER_ROOF_SHOULDER_ANGLE}: ShoulderOptions = {},
 ): RoofDetail<ShoulderVertex>[] {
@@ -126,7 +126,7 @@ export function buildingRoofShoulders(
 interface RoofEdge {
   start: GroundPoint;
   end: GroundPoint;
-  side: ShadedSide;
+  side: BuildingSide;
   /** Of its shoulder; a short edge has a narrow one. */
   width: number;
 }

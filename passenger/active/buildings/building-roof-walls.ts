@@ -1,4 +1,11 @@
-import {type BodyBox, type BuildingBody, boxOf, type GroundPoint, type Normal} from './building-body.ts';
+import {
+  type BodyBox,
+  type BuildingBody,
+  type BuildingSide,
+  boxOf,
+  type GroundPoint,
+  type Normal,
+} from './building-body.ts';
 
 /** A neighbour has to be higher by more than this to change the light on a roof. */
 export const LEAST_RISE = 0.05; // m
@@ -24,18 +31,34 @@ export interface RoofWallIndex<Wall extends RoofWall = RoofWall> {
   query(receiver: BuildingBody): Wall[];
 }
 
-/** Each wall of a body, save where the tile cut it and what is too short to have a direction. */
-export function standingWalls(building: BuildingBody): RoofWall[] {
-  const {height, base} = building;
-  const walls: RoofWall[] = [];
-  building.rings.forEach((ring, r) => {
-    building.sidesByRing[r]?.forEach(({cut, normal, length}, i) => {
+/** All walls of a body, save where the tile cut it and what is too short to have a direction. */
+export function keptWalls(
+  rings: readonly (readonly GroundPoint[])[],
+  sidesByRing: readonly (readonly BuildingSide[])[],
+): Float64Array {
+  const ends: number[] = [];
+  rings.forEach((ring, r) => {
+    sidesByRing[r]?.forEach(({normal, cut}, i) => {
       const a = ring[i];
       const b = ring[i + 1] ?? ring[0];
-      if (!a || !b || cut || !normal || length < 0.01) return;
-      walls.push({a, b, normal, length, height, base, bounds: boxOf([a, b]), building});
+      if (!a || !b || !normal || cut) return;
+      const isAhead = normal[0] * (b[1] - a[1]) > normal[1] * (b[0] - a[0]);
+      ends.push(...(isAhead ? a : b), ...(isAhead ? b : a));
     });
   });
+  return Float64Array.from(ends);
+}
+
+export function standingWalls(building: BuildingBody): RoofWall[] {
+  const {height, base, walls: ends} = building;
+  const walls: RoofWall[] = [];
+  for (let i = 0; i < ends.length; i += 4) {
+    const a: GroundPoint = [ends[i] ?? 0, ends[i + 1] ?? 0];
+    const b: GroundPoint = [ends[i + 2] ?? 0, ends[i + 3] ?? 0];
+    const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+    const normal: Normal = [(b[1] - a[1]) / length, (a[0] - b[0]) / length, 0];
+    walls.push({a, b, normal, length, height, base, bounds: boxOf([a, b]), building});
+  }
   return walls;
 }
 

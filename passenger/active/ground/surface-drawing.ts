@@ -3,7 +3,7 @@ import {GRAPHITE_LIGHT} from '../style/graphite-materials.ts';
 import type {MetreBounds} from './metre-bounds.ts';
 import {ROAD_RELIEF_DEPTH, roadReliefDepthWindow, roadReliefPaintKeys} from './pavement-relief.ts';
 import {VERTEX} from './surface-mesh.ts';
-import type {WorldSurfaceBatch} from './world-surface-geometry.ts';
+import {GROUND_PLANE, type WorldSurfaceBatch} from './world-surface-geometry.ts';
 import {
   RELIEF_MODE,
   type SurfaceLook,
@@ -54,6 +54,8 @@ export interface SurfaceFrame {
   /** The renderer's depth range, where this is the first thing that stands in the depth buffer. */
   readonly depthRange: ArrayLike<number> | null;
 }
+
+type SetMode = (mode: number, bias?: number) => void;
 
 /** The instances of a ribbon, by what they draw. */
 const CASINGS = {first: 0, count: 2};
@@ -139,9 +141,9 @@ export class SurfaceDrawing {
 
   draw(gl: WebGL2RenderingContext, frame: SurfaceFrame): void {
     if (!this.#count) return;
-    const {start, count} = this.#kerbs;
-    const kerbed = count > 0;
-    const window = kerbed && this.#hasOwnership ? roadReliefDepthWindow(frame.depthRange) : null;
+    const kerbed = this.#kerbs.count > 0;
+    const isFading = frame.detail < 1;
+    const window = (kerbed || isFading) && this.#hasOwnership ? roadReliefDepthWindow(frame.depthRange) : null;
     try {
       gl.useProgram(this.#program);
       gl.bindVertexArray(this.#ground);
@@ -152,22 +154,22 @@ export class SurfaceDrawing {
       gl.colorMask(true, true, true, true);
       gl.blendEquation(gl.FUNC_ADD);
       gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
-      if (frame.detail >= 1 && !this.#regional) gl.disable(gl.BLEND);
-      else gl.enable(gl.BLEND);
+      if (isFading || this.#regional) gl.enable(gl.BLEND);
+      else gl.disable(gl.BLEND);
 
       const uniform = this.#uniform;
       const [strongest, weakest] = window ?? [0, 1];
-      const mode = (value: number, bias = 0) => gl.uniform4f(uniform.reliefDepth, strongest, weakest, bias, value);
-      gl.uniform1f(uniform.reliefDraw, 0);
+      const mode: SetMode = (value, bias = 0) => gl.uniform4f(uniform.reliefDepth, strongest, weakest, bias, value);
       gl.vertexAttrib4f(2, 0, 0, 0, 0);
-      if (uniform.reliefDepth) mode(RELIEF_MODE.shade);
+      mode(RELIEF_MODE.shade);
       if (window) {
         gl.enable(gl.DEPTH_TEST);
         gl.depthFunc(gl.ALWAYS);
         gl.depthMask(true);
         gl.depthRange(0, 1);
       }
-      gl.drawArrays(gl.TRIANGLES, 0, kerbed ? start : this.#count);
+      if (window && isFading) this.#drawGroundOnce(gl, mode);
+      else this.#drawGround(gl);
       if (!kerbed) return;
 
       gl.enable(gl.BLEND);
@@ -179,6 +181,48 @@ export class SurfaceDrawing {
       const {depthRange} = frame;
       if (window && depthRange) gl.depthRange(depthRange[0] ?? 0, depthRange[1] ?? 1);
     }
+  }
+
+  /** Everything without an edge of its own; `count` leaves out what is painted later. */
+  #drawGround(gl: WebGL2RenderingContext, count = this.#kerbs.start): void {
+    gl.uniform1f(this.#uniform.reliefDraw, 0);
+    gl.drawArrays(gl.TRIANGLES, 0, count);
+  }
+
+  /**
+   * While the coat fades in, the renderer's ground shines through. Of the surfaces that lie over each other only the
+   * uppermost may then be seen: otherwise streets turn pale half-way, and tiles show where they overlap.
+   */
+  #drawGroundOnce(gl: WebGL2RenderingContext, mode: SetMode): void {
+    const paint = (first: number, step: number) => gl.uniform2f(this.#uniform.reliefPaint, first, step);
+    const step = 0.9 / Math.max(1, this.#kerbs.start / 3);
+    gl.colorMask(false, false, false, false);
+    mode(RELIEF_MODE.paintKeys);
+    paint(0, step);
+    this.#drawGround(gl);
+    if (this.#kerbs.count) {
+      gl.bindVertexArray(this.#kerbed);
+      gl.uniform1f(this.#uniform.reliefDraw, 1);
+      paint(1, 0);
+      this.#drawRibbons(gl, 'walkways', WALKWAYS);
+      this.#drawRibbons(gl, 'roads', RIBBONS);
+      gl.bindVertexArray(this.#ground);
+    }
+
+    gl.colorMask(true, true, true, true);
+    gl.depthMask(false);
+    gl.depthFunc(gl.LEQUAL);
+    mode(RELIEF_MODE.paint, ROAD_RELIEF_DEPTH.bias);
+    paint(0, step);
+    this.#drawGround(gl);
+
+    // The plain lies under all of it and leaves the depth as if nothing had been there.
+    gl.colorMask(false, false, false, false);
+    gl.depthMask(true);
+    gl.depthFunc(gl.ALWAYS);
+    mode(RELIEF_MODE.shade);
+    this.#drawGround(gl, GROUND_PLANE);
+    gl.colorMask(true, true, true, true);
   }
 
   #send(gl: WebGL2RenderingContext, {matrix, eye, depthView, detail, theme}: SurfaceFrame): void {
@@ -213,7 +257,7 @@ export class SurfaceDrawing {
    * First the depth buffer settles which ribbon owns each sample, then every sample is coloured once. Translucent bands
    * are settled in the very mode in which they are coloured, so that the test finds exactly their own depth.
    */
-  #drawOwned(gl: WebGL2RenderingContext, mode: (value: number, bias?: number) => void): void {
+  #drawOwned(gl: WebGL2RenderingContext, mode: SetMode): void {
     const {walkways, carriageways, gutters} = roadReliefPaintKeys(this.#kerbs.count / 3);
     const {bias} = ROAD_RELIEF_DEPTH;
     const paint = (keys: readonly [number, number]) => gl.uniform2f(this.#uniform.reliefPaint, ...keys);

@@ -39,7 +39,8 @@ interface GeometryOptions {
   relief?: boolean;
 }
 
-const PLANE = 6; // vertices
+/** Vertices of the plain under everything, which come first. */
+export const GROUND_PLANE = 6;
 const FARTHEST = 12_000; // m
 
 interface Candidate {
@@ -96,7 +97,7 @@ export function worldSurfaceGeometry(
  * fits. A surface is drawn whole or not at all.
  */
 function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices: number): Candidate[] {
-  const total = candidates.reduce((sum, candidate) => sum + verticesOf(candidate), PLANE);
+  const total = candidates.reduce((sum, candidate) => sum + verticesOf(candidate), GROUND_PLANE);
   if (candidates.length <= maxFeatures && total <= maxVertices) return candidates;
 
   const isWater = ({record}: Candidate) => record.material === SURFACE.water;
@@ -104,11 +105,11 @@ function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices:
   const isCanopy = (item: Candidate) => isPlanting(item) && item.record.feature.layer.id === 'canopy-cover-flat';
   const isStreet = ({mesh}: Candidate) => mesh.road;
 
-  const available = Math.max(0, maxVertices - PLANE);
+  const available = Math.max(0, maxVertices - GROUND_PLANE);
   const reserve = candidates.some(isPlanting) ? Math.max(1, Math.floor(0.4 * maxFeatures)) : 0;
   const others = Math.max(0, maxFeatures - reserve);
   const chosen = new Set<Candidate>();
-  let used = PLANE;
+  let used = GROUND_PLANE;
   const admit = (belongs: (item: Candidate) => boolean, vertexLimit = maxVertices, featureLimit = maxFeatures) => {
     for (const item of candidates) {
       if (chosen.size >= featureLimit) return;
@@ -117,7 +118,7 @@ function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices:
       used += verticesOf(item);
     }
   };
-  admit(isStreet, PLANE + 0.45 * available, others);
+  admit(isStreet, GROUND_PLANE + 0.45 * available, others);
   admit(isWater, used + 0.15 * available, others);
   admit(item => isPlanting(item) && !isCanopy(item));
   admit(isStreet);
@@ -129,12 +130,12 @@ function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices:
 
 function joined(painted: readonly Candidate[], {west, east, north, south}: MetreBounds): WorldSurfaceBatch {
   const meshes = painted.map(({mesh}) => mesh);
-  const total = painted.reduce((sum, item) => sum + verticesOf(item), PLANE);
+  const total = painted.reduce((sum, item) => sum + verticesOf(item), GROUND_PLANE);
   const vertices = new Float32Array(total * VERTEX);
   const corners = [west, north, east, north, east, south, west, north, east, south, west, south];
-  for (let i = 0; i < PLANE; i++) vertices.set(corners.slice(2 * i, 2 * i + 2), i * VERTEX);
+  for (let i = 0; i < GROUND_PLANE; i++) vertices.set(corners.slice(2 * i, 2 * i + 2), i * VERTEX);
 
-  let at = PLANE;
+  let at = GROUND_PLANE;
   let reliefStart = total;
   let roadStart: number | null = null;
   for (const mesh of meshes) {
@@ -146,7 +147,7 @@ function joined(painted: readonly Candidate[], {west, east, north, south}: Metre
 
   const kerbed = total - reliefStart;
   const edges = new Float32Array(kerbed * VERTEX);
-  at = PLANE;
+  at = GROUND_PLANE;
   for (const mesh of meshes) {
     if (mesh.edges) edges.set(mesh.edges, (at - reliefStart) * VERTEX);
     at += mesh.vertices.length / VERTEX;

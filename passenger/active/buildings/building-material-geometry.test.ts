@@ -48,6 +48,15 @@ test('the same houses give the same bytes in any order, whatever the cache has s
   expect(cache.stats()).toMatchObject({partMisses, roofMisses});
 });
 
+test('a view that is larger than the cache still finds in it what it holds', () => {
+  const street = Array.from({length: 20}, (_, i) => house({}, box(20 * i, 0, 20 * i + 15, 10)));
+  const cache = buildingMaterialGeometryCache(20); // 10 of them parts
+  for (const partHits of [0, 10, 20]) {
+    buildingMaterialGeometry(street, cache);
+    expect(cache.stats()).toMatchObject({parts: 10, partHits});
+  }
+});
+
 test('copies of a house from two tiles meet in the very same points and overlap nowhere', () => {
   const copy = (across: number, tile = TILE) => {
     const ring = [[8130, 4000] as const, [8260, 4037] as const, [8233, 4119] as const, [8110, 4090] as const];

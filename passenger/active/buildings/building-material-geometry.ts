@@ -59,24 +59,30 @@ export function* buildingMaterialGeometrySteps(
   cache: BuildingGeometryCache | null = null,
   options: MeshDetailTier = {tier: 'street'},
 ): Generator<void, BuildingMaterialBatch> {
-  const identities: string[] = [];
-  const found: BatchRecord[] = [];
+  const wanted = [];
   for (const feature of features) {
     const detailed = buildingPartHasRoofDetail(feature, options);
     const identity = buildingMaterialFeatureKey(feature);
     const key = `${detailed ? 'detail' : 'compact'}:${identity}`;
-    identities.push(identity);
-    let part = cache?.getPart(key) ?? null;
-    if (!part) {
-      part = prepareBuildingMaterial(feature, detailed);
-      if (part) cache?.putPart(key, part);
-    }
+    wanted.push({feature, key, identity, detailed, part: cache?.getPart(key)});
+    yield;
+  }
+  const found: BatchRecord[] = [];
+  // Only now, or a view larger than the cache would push out each part right before it is asked for.
+  for (const {feature, key, identity, detailed, part: known} of wanted) {
+    const part = known ?? prepareBuildingMaterial(feature, detailed);
     if (part) found.push({key, identity, part, detailed});
+    if (known) continue;
+    if (part) cache?.putPart(key, part);
     yield;
   }
   const records = yield* sortedGeometryRecords(found, (a, b) => byText(a.key, b.key));
+  const identities = yield* sortedGeometryRecords(
+    wanted.map(({identity}) => identity),
+    byText,
+  );
   const ranks = new Map<string, number>();
-  for (const [rank, identity] of (yield* sortedGeometryRecords(identities, byText)).entries()) {
+  for (const [rank, identity] of identities.entries()) {
     ranks.set(identity, rank);
     yield;
   }

@@ -5,122 +5,172 @@ const PROUD = 0.0018; // m that the lines stand off the surface
 
 /** What is shorter, narrower or lower than this is no panel, but a clip or a bolt; metres. */
 const PANEL = {length: 0.32, extent: 0.17, top: 0.42};
+
 /** A body rounds over from its top to its side; only what bends more sharply than this is a fold. */
 const FOLD = Math.cos(Math.PI / 9);
 
-interface Corner {
-  at: Vector3;
-  /** Sum over the faces that meet here. */
-  normal: Vector3;
-  edges: Edge[];
-}
+type Attribute = BufferGeometry['attributes'][string];
 
 interface Edge {
-  ends: readonly [Corner, Corner];
+  /** Its ends, each named by the first vertex that lies there. */
+  a: number;
+  b: number;
   faces: number;
   /** Where the first of them looks to. */
-  facing: Vector3;
+  x: number;
+  y: number;
+  z: number;
   /** The second bends away from it, and one of the two looks up. */
   folded: boolean;
-  taken: boolean;
 }
 
 /**
  * Lines where a surface ends and where it folds over from its top to its side, as one would draw a car; none of the edges
  * within. The cabin that shares a surface with the roof has none. Null when nothing is left to draw.
  */
-export function panelBoundaries(source: BufferGeometry): BufferGeometry | null {
-  const edges = countedEdges(source).filter(({faces, folded}) => faces === 1 || (faces === 2 && folded));
-  for (const edge of edges) for (const end of edge.ends) end.edges.push(edge);
+export function panelBoundaries({attributes, index}: BufferGeometry): BufferGeometry | null {
+  const {position, normal, _ostrel_cabin: cabin} = attributes;
+  if (!position) return null;
+  const places = welded(position);
+  const normals = new Map<number, Vector3>();
+  const edges: Edge[] = [];
+  const faces = outsideFaces(index?.count ?? position.count, index, cabin);
+  for (const edge of countedEdges(faces, places, position)) {
+    if (edge.faces === 1 || (edge.faces === 2 && edge.folded)) edges.push(edge);
+  }
+  for (const {a, b} of edges) for (const end of [a, b]) normals.set(end, new Vector3());
+  const facing = new Vector3();
+  for (const vertex of normal ? faces : []) {
+    normals.get(places[vertex] ?? -1)?.add(facing.fromBufferAttribute(normal as Attribute, vertex));
+  }
+  for (const sum of normals.values()) sum.normalize().multiplyScalar(PROUD);
 
-  const points = edges.flatMap(edge => {
-    const path = edge.taken ? [] : takePath(edge);
-    return isPanel(path) ? path.flatMap(({ends}) => ends.flatMap(raised)) : [];
-  });
+  const at = new Vector3();
+  const points: number[] = [];
+  for (const path of connected(edges)) {
+    if (!isPanel(path, position)) continue;
+    for (const {a, b} of path) {
+      for (const end of [a, b]) {
+        at.fromBufferAttribute(position, end).add(normals.get(end) ?? facing.set(0, 0, 0));
+        points.push(at.x, at.y, at.z);
+      }
+    }
+  }
   if (points.length === 0) return null;
   const lines = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(points, 3));
   lines.computeBoundingSphere();
   return lines;
 }
 
-function countedEdges(source: BufferGeometry): Edge[] {
-  const {position, normal, _ostrel_cabin: cabin} = source.attributes;
-  if (!position) return [];
-  const corners = new Map<string, Corner>();
-  const numbers = new Map<Corner, number>();
+/** For each vertex the first one that lies in the same place. Told by numbers alone: a car has tens of thousands. */
+function welded(position: Attribute): Int32Array {
+  const {count} = position;
+  const cells = new Int32Array(3 * count);
+  const size = 2 ** Math.ceil(Math.log2(2 * count + 1));
+  const table = new Int32Array(size).fill(-1);
+  const first = new Int32Array(count);
+  for (let vertex = 0; vertex < count; vertex++) {
+    const x = Math.round(position.getX(vertex) * WELD) | 0;
+    const y = Math.round(position.getY(vertex) * WELD) | 0;
+    const z = Math.round(position.getZ(vertex) * WELD) | 0;
+    cells[3 * vertex] = x;
+    cells[3 * vertex + 1] = y;
+    cells[3 * vertex + 2] = z;
+    let slot = (Math.imul(x, 73856093) ^ Math.imul(y, 19349663) ^ Math.imul(z, 83492791)) & (size - 1);
+    for (;;) {
+      const known = table[slot] ?? -1;
+      if (known < 0) table[slot] = vertex;
+      if (known < 0 || (cells[3 * known] === x && cells[3 * known + 1] === y && cells[3 * known + 2] === z)) {
+        first[vertex] = known < 0 ? vertex : known;
+        break;
+      }
+      slot = (slot + 1) & (size - 1);
+    }
+  }
+  return first;
+}
 
-  const welded = Array.from({length: position.count}, (_, vertex) => {
-    const at = new Vector3().fromBufferAttribute(position, vertex);
-    const key = at
-      .toArray()
-      .map(value => Math.round(value * WELD) + 0)
-      .join(); // + 0, because -0 is 0
-    const known = corners.get(key);
-    if (known) return known;
-    const corner: Corner = {at, normal: new Vector3(), edges: []};
-    numbers.set(corner, corners.size);
-    corners.set(key, corner);
-    return corner;
-  });
-
-  const edges = new Map<number, Edge>();
-  const order = source.index;
-  const count = order?.count ?? position.count;
-  const smooth = new Vector3();
+/** Corners of the triangles, three by three, without those that lie wholly in the cabin. */
+function outsideFaces(count: number, index: BufferGeometry['index'], cabin: Attribute | undefined): number[] {
+  const corners: number[] = [];
   for (let first = 0; first + 2 < count; first += 3) {
-    const face = [0, 1, 2].map(side => order?.getX(first + side) ?? first + side);
-    if (cabin && face.every(vertex => cabin.getX(vertex) > 0.5)) continue;
-    const [p, q, r] = face.map(vertex => welded[vertex]);
-    if (!p || !q || !r) continue;
-    if (normal) {
-      for (const vertex of face) welded[vertex]?.normal.add(smooth.fromBufferAttribute(normal, vertex));
-    }
-    const facing = q.at.clone().sub(p.at).cross(smooth.subVectors(r.at, p.at));
-    const upward = looksUp(facing);
-    for (const ends of [
-      [p, q],
-      [q, r],
-      [r, p],
-    ] as const) {
-      const [a = 0, b = 0] = ends.map(end => numbers.get(end));
-      if (a === b) continue;
-      const key = Math.min(a, b) * corners.size + Math.max(a, b);
-      const edge = edges.get(key);
-      if (edge) {
-        edge.faces++;
-        const bend = edge.facing.dot(facing) / (edge.facing.length() * facing.length());
-        edge.folded = looksUp(edge.facing) !== upward && !(bend > FOLD);
-      } else edges.set(key, {ends, faces: 1, facing, folded: false, taken: false});
-    }
+    const p = index ? index.getX(first) : first;
+    const q = index ? index.getX(first + 1) : first + 1;
+    const r = index ? index.getX(first + 2) : first + 2;
+    if (cabin && cabin.getX(p) > 0.5 && cabin.getX(q) > 0.5 && cabin.getX(r) > 0.5) continue;
+    corners.push(p, q, r);
   }
-  return [...edges.values()];
+  return corners;
 }
 
-const looksUp = ({y}: Vector3) => y > 1e-9;
+function countedEdges(corners: number[], places: Int32Array, position: Attribute): Iterable<Edge> {
+  const edges = new Map<number, Edge>();
+  const [p, q, r] = [new Vector3(), new Vector3(), new Vector3()];
 
-/** Everything that hangs together with this edge. */
-function takePath(first: Edge): Edge[] {
-  const path = [first];
-  first.taken = true;
-  for (const edge of path) {
-    for (const next of edge.ends.flatMap(end => end.edges)) {
-      if (next.taken) continue;
-      next.taken = true;
-      path.push(next); // the list grows as we go
+  function count(a: number, b: number, {x, y, z}: Vector3): void {
+    if (a === b) return;
+    const key = a < b ? a * places.length + b : b * places.length + a;
+    const edge = edges.get(key);
+    if (!edge) {
+      edges.set(key, {a, b, faces: 1, x, y, z, folded: false});
+      return;
     }
+    edge.faces++;
+    const bend = (edge.x * x + edge.y * y + edge.z * z) / Math.hypot(edge.x, edge.y, edge.z) / Math.hypot(x, y, z);
+    edge.folded = looksUp(edge) !== looksUp({y}) && !(bend > FOLD);
   }
-  return path;
+
+  for (let first = 0; first < corners.length; first += 3) {
+    const a = places[corners[first] ?? 0] ?? 0;
+    const b = places[corners[first + 1] ?? 0] ?? 0;
+    const c = places[corners[first + 2] ?? 0] ?? 0;
+    p.fromBufferAttribute(position, a);
+    q.fromBufferAttribute(position, b).sub(p);
+    const facing = q.cross(r.fromBufferAttribute(position, c).sub(p));
+    count(a, b, facing);
+    count(b, c, facing);
+    count(c, a, facing);
+  }
+  return edges.values();
 }
 
-function isPanel(path: Edge[]): boolean {
+const looksUp = ({y}: {y: number}) => y > 1e-9;
+
+/** Sorts edges into those that hang together. */
+function connected(edges: Edge[]): Edge[][] {
+  const meeting = new Map<number, Edge[]>();
+  for (const edge of edges) {
+    for (const end of [edge.a, edge.b]) {
+      const others = meeting.get(end);
+      if (others) others.push(edge);
+      else meeting.set(end, [edge]);
+    }
+  }
+  const left = new Set(edges);
+  const paths: Edge[][] = [];
+  for (const start of left) {
+    const path = [start];
+    left.delete(start);
+    for (const {a, b} of path) {
+      for (const next of [...(meeting.get(a) ?? []), ...(meeting.get(b) ?? [])]) {
+        if (left.delete(next)) path.push(next); // the list grows as we go
+      }
+    }
+    paths.push(path);
+  }
+  return paths;
+}
+
+function isPanel(path: Edge[], position: Attribute): boolean {
   const box = new Box3();
+  const [from, to] = [new Vector3(), new Vector3()];
   let length = 0;
-  for (const {ends} of path) {
-    for (const {at} of ends) box.expandByPoint(at);
-    length += ends[0].at.distanceTo(ends[1].at);
+  for (const {a, b} of path) {
+    from.fromBufferAttribute(position, a);
+    to.fromBufferAttribute(position, b);
+    length += from.distanceTo(to);
+    box.expandByPoint(from).expandByPoint(to);
   }
-  const {x, z} = box.getSize(new Vector3());
+  const {x, z} = box.getSize(to);
   return length >= PANEL.length && Math.max(x, z) >= PANEL.extent && box.max.y >= PANEL.top;
 }
-
-const raised = ({at, normal}: Corner) => normal.clone().normalize().multiplyScalar(PROUD).add(at).toArray();

@@ -53,7 +53,7 @@ export function vehicleInspectionContactTexture(
   spots: readonly TyreContactSpot[] = [],
 ): CanvasTexture {
   const canvas = Object.assign(document.createElement('canvas'), PICTURE);
-  const context = canvas.getContext('2d');
+  const context = canvas.getContext('2d', {willReadFrequently: true}); // painted once and handed on: no work for the graphics card
   if (!context) throw new Error('Vehicle contact texture unavailable');
 
   function paint(brush: CanvasRenderingContext2D, {x, z, halfWidth, halfLength}: TyreContactSpot, dark: number) {

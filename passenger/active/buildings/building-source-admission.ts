@@ -101,7 +101,7 @@ export function renderedBuildingFeatures(
   let last: {source: string; sourceLayer: string | undefined; identity: string} | null = null;
   return found.map(feature => {
     const {source, sourceLayer} = feature;
-    if (last?.source !== source || last.sourceLayer !== sourceLayer) {
+    if (!last || last.source !== source || last.sourceLayer !== sourceLayer) {
       last = {source, sourceLayer, identity: identity(source, sourceLayer)};
     }
     return new LoadedFeature(feature, last.identity, source === CURATED);

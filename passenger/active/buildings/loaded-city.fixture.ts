@@ -63,10 +63,10 @@ export class LoadedCity {
     const {lng, lat} = this.getCenter();
     const side = (degrees: number) => () => degrees;
     return {
-      getWest: side(lng - 0.01),
-      getEast: side(lng + 0.01),
-      getSouth: side(lat - 0.01),
-      getNorth: side(lat + 0.01),
+      getWest: side(lng - 0.02),
+      getEast: side(lng + 0.02),
+      getSouth: side(lat - 0.02),
+      getNorth: side(lat + 0.02),
     };
   };
 

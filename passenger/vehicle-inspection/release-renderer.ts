@@ -15,7 +15,7 @@ export function releaseRenderer(renderer: WebGLRenderer, scene: Scene): void {
   disposeObject(scene);
   scene.clear();
   renderer.dispose();
-  renderer.forceContextLoss();
+  if (!renderer.getContext().isContextLost()) renderer.forceContextLoss();
   renderer.domElement.remove();
 }
 

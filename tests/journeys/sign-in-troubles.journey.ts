@@ -1,5 +1,4 @@
 import type {Page} from '@playwright/test';
-import {MAP_MODULES} from '../../build/page-scripts.ts';
 import {expect, test} from './service.ts';
 import {feedback, field, home, press, typePhone} from './sign-in-form.ts';
 
@@ -158,10 +157,8 @@ test('the guide explains the ride in four steps and leads back to the form', asy
 
   // the 3D street can't be had: its poster stays in view
   await page.route('**/architectural-guide.js*', route => route.abort());
-  if (MAP_MODULES.some(({path}) => path.endsWith('/architectural-guide.js'))) {
-    await press(page, 'Разгледай таксито в 3D');
-    await expect(page.locator('#welcome-architectural-stage')).toHaveAttribute('data-state', 'failed');
-  }
+  await press(page, 'Разгледай таксито в 3D');
+  await expect(page.locator('#welcome-architectural-stage')).toHaveAttribute('data-state', 'failed');
   await expect(page.locator('#welcome-guide-poster')).toBeVisible();
 
   await press(page, 'Напред');

@@ -74,6 +74,7 @@ test('in a lift the page opens, says that it is offline, and is back in the ride
 
   await context.setOffline(false);
   await expect(page.locator('#s-active')).toBeVisible();
+  await expect(page.locator('#s-active .maplibregl-canvas')).toBeVisible();
   await expect(notice(page)).toHaveCount(0);
 });
 

@@ -1,5 +1,6 @@
 import type {GeoJSONSource} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
+import {whenReconnected} from '../../app/connection.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {keepGroundWidths} from '../map-data/ground-widths.ts';
 import {installedRegionalStartup, rememberRegionalMap} from '../map-data/installed-regional-map.ts';
@@ -44,6 +45,7 @@ export async function startMap(
   const {generation} = scene;
   let map: RendererMap | null = null;
   let watch: PaintedWatch | null = null;
+  let reached = false;
   const isCurrent = () => !signal.aborted && !scene.destroyed && scene.generation === generation && scene.map === map;
   const start: Start = {scene, signal, isCurrent};
 
@@ -54,6 +56,7 @@ export async function startMap(
     options.onDisplayMode(scene.displayMode);
     if (!isCurrent()) return scene; // a report ended it
     const online = replacement?.config ?? (await publicConfig(start));
+    reached = true;
     const installable = scene.passenger && !scene.driver && !replacement && 'OstrelRegionalMap' in globalThis;
     const config = installable ? await installedRegionalStartup(online) : online;
     if (!isCurrent()) return scene;
@@ -90,6 +93,8 @@ export async function startMap(
     if (created.roadDetails) addRoadDetails(start, map, created.roadDetails);
   } catch (failure) {
     watch?.stop();
+    // A page that opens without a network has a city as soon as there is one.
+    if (isCurrent() && !reached) whenReconnected(() => scene.retry(), {signal});
     if (isCurrent()) await fallBack(scene, failure);
   }
   return scene;

@@ -58,6 +58,8 @@ const RULES: Rule[] = [
     (_, shortest) =>
       `Pickup and destination are the same place. The shortest ride you can book in the app is ${shortest} m.`,
   ],
+  [/^Илюстрация: (.+?)\. (.+)$/, (t, label, text) => `Illustration: ${t(label)}. ${t(text)}`],
+  [/^Илюстрация на автомобила\. (.+)$/, (t, text) => `Car illustration. ${t(text)}`],
   [/^Такси (\d+)$/, (_, taxi) => `Taxi ${taxi}`],
   [/^Такси (\d+) · (.+)$/, (_, taxi, car) => `Taxi ${taxi} · ${car}`],
   [

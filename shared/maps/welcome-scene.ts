@@ -1,0 +1,6 @@
+export {
+  makeAsphalt,
+  makeHeadlightWash,
+  makeVehicleEnvironment,
+  mountWelcomeScene,
+} from '../../passenger/welcome-scene/welcome-scene.ts';

@@ -1,0 +1,202 @@
+import type {CustomRenderMethodInput} from 'maplibre-gl';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {recordingGl} from '../layer/gl.fixture.ts';
+import {fromLocalMetres} from '../layer/local-metre-frame.ts';
+import type {RendererMap} from '../types.ts';
+import {road, square} from './ground.fixture.ts';
+import {type WorldSurfaceOptions, worldSurfaceMaterialLayer} from './world-surface-materials.ts';
+
+const LAYERS: Record<string, {source: string; type: string}> = {
+  parks: {source: 'city', type: 'fill'},
+  roads: {source: 'building-details', type: 'line'},
+  'world-surface-materials': {source: '', type: 'custom'},
+  'buildings-3d': {source: 'building-details', type: 'fill-extrusion'},
+};
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** The coat over a small city of one street and one park; the camera looks straight down on 400 × 400 m. */
+function coatOver(options: WorldSurfaceOptions = {}, gl = {}) {
+  const context = recordingGl({getParameter: () => undefined, ...gl});
+  const view = {x: 0, zoom: 18, loaded: true, pitch: 0};
+  const events = new Map<string, Set<(event: object) => void>>();
+  const at = (x: number, y: number) => fromLocalMetres([view.x + x, y]);
+  const street = road([
+    [-90, 0],
+    [90, 0],
+  ]);
+  const map = {
+    triggerRepaint: vi.fn(),
+    on: (name: string, listener: () => void) => events.set(name, (events.get(name) ?? new Set()).add(listener)),
+    off: (name: string, listener: () => void) => events.get(name)?.delete(listener),
+    getZoom: () => view.zoom,
+    getPitch: () => view.pitch,
+    getBearing: () => 0,
+    getCenter: () => ({lng: at(0, 0)[0], lat: at(0, 0)[1]}),
+    getCanvas: () => ({clientWidth: 400, clientHeight: 400}),
+    getBounds: () => ({
+      ...{getWest: () => at(-200, 0)[0], getEast: () => at(200, 0)[0]},
+      ...{getNorth: () => at(0, -200)[1], getSouth: () => at(0, 200)[1]},
+    }),
+    unproject: ([x = 0, y = 0]: number[]) => ({lng: at(x - 200, y - 200)[0], lat: at(x - 200, y - 200)[1]}),
+    getLayer: (id: string) => LAYERS[id],
+    getLayersOrder: () => Object.keys(LAYERS),
+    getSource: () => ({}),
+    isSourceLoaded: () => view.loaded,
+    queryRenderedFeatures: vi.fn(() => [street]),
+    querySourceFeatures: (_: string, {sourceLayer}: {sourceLayer: string}) =>
+      sourceLayer === 'park' ? [{...square('parks', 30), tile: {z: 14, x: 9, y: 9}}] : [],
+  };
+  const onStats = vi.fn();
+  const hand = {isDown: false};
+  const layer = worldSurfaceMaterialLayer({
+    onStats,
+    isInteracting: () => hand.isDown,
+    getDetailWeight: () => 1,
+    ...options,
+  });
+  const renderer = map as unknown as RendererMap;
+  layer.onAdd(renderer, context.gl);
+  const frame = () => {
+    context.forget();
+    const matrix = Float64Array.from({length: 16}, (_, i) => (i % 5 === 0 ? 1 : 0));
+    const args = {defaultProjectionData: {mainMatrix: matrix}, projectionMatrix: matrix};
+    layer.render(context.gl, args as unknown as CustomRenderMethodInput);
+    return {draws: context.count('drawArrays'), uploads: context.count('bufferData')};
+  };
+  const fire = (name: string, event = {}) => events.get(name)?.forEach(listener => void listener(event));
+  const settle = () => void vi.advanceTimersByTime(300);
+  const last = () => onStats.mock.lastCall?.[0];
+  return {layer, renderer, map, view, hand, frame, fire, settle, last, onStats, events, ...context};
+}
+
+const DRAWN = {draws: 1, uploads: 0};
+const NOTHING = {draws: 0, uploads: 0};
+
+test('the ground is built once, uploaded once, and then only drawn', () => {
+  const {frame, fire, settle, last, map, layer} = coatOver();
+  expect(last()).toMatchObject({state: 'ready', features: 2, roads: 1, areas: 1, drawCalls: 1});
+  expect([frame(), frame()]).toEqual([{draws: 1, uploads: 1}, DRAWN]);
+  expect(layer.isPrepared()).toBe(true);
+
+  map.triggerRepaint.mockClear();
+  map.queryRenderedFeatures.mockClear();
+  fire('idle');
+  settle();
+  expect([map.triggerRepaint.mock.calls.length, map.queryRenderedFeatures.mock.calls.length]).toEqual([0, 0]);
+});
+
+test('a hand on the map holds everything back until it lets go', () => {
+  const {layer, view, hand, frame, fire, settle, map} = coatOver();
+  frame();
+  hand.isDown = true;
+  view.x = 90;
+  map.queryRenderedFeatures.mockClear();
+  fire('move');
+  settle();
+  layer.refresh();
+  expect(map.queryRenderedFeatures).not.toHaveBeenCalled();
+  expect(frame()).toEqual(NOTHING); // the view has left it, so the flat ground is seen
+  hand.isDown = false;
+  layer.schedule();
+  settle();
+  expect(frame()).toEqual({draws: 1, uploads: 1});
+});
+
+test('beside a regional city the coat stays while the view moves over its border', () => {
+  const {view, hand, frame} = coatOver({regionalCoverage: {}});
+  frame();
+  hand.isDown = true;
+  view.x = 150;
+  expect(frame()).toEqual(DRAWN);
+  view.x = 900;
+  expect(frame()).toEqual(NOTHING);
+});
+
+test('changed ground is shown for a moment at most', () => {
+  let now = 0;
+  const {frame, fire, hand, map, settle, layer} = coatOver({now: () => now});
+  frame();
+  hand.isDown = true;
+  fire('sourcedata', {sourceId: 'elsewhere'});
+  expect(layer.isPrepared()).toBe(true);
+  fire('sourcedata', {sourceId: 'city', sourceDataType: 'content', sourceDataChanged: true});
+  now = 600;
+  expect([frame(), layer.isPrepared()]).toEqual([DRAWN, false]);
+  map.triggerRepaint.mockClear();
+  vi.advanceTimersByTime(601);
+  expect(map.triggerRepaint).toHaveBeenCalledOnce();
+  now = 601;
+  expect(frame()).toEqual(NOTHING);
+  hand.isDown = false;
+  layer.schedule();
+  settle();
+  expect(frame().draws).toBe(1);
+});
+
+test('tiles on their way keep the ground that is there', () => {
+  const {view, frame, fire, settle, last} = coatOver();
+  frame();
+  view.loaded = false;
+  view.x = 3;
+  fire('move');
+  settle();
+  expect(last()).toMatchObject({state: 'native-streaming', drawCalls: 1});
+  expect(frame()).toEqual(DRAWN);
+});
+
+test('a failure gives the ground back to the renderer, is told once, and the next refresh tries again', () => {
+  const onWarning = vi.fn();
+  const {frame, fire, settle, map, last, layer, view} = coatOver({onWarning});
+  frame();
+  map.queryRenderedFeatures.mockImplementation(() => {
+    throw new Error('broken tile');
+  });
+  for (const x of [100, 200]) {
+    view.x = x;
+    map.triggerRepaint.mockClear();
+    fire('move');
+    settle();
+    expect([last().state, frame(), layer.isPrepared()]).toEqual(['native', NOTHING, true]);
+  }
+  expect(map.triggerRepaint).not.toHaveBeenCalled(); // or a broken map would never rest
+  expect(onWarning).toHaveBeenCalledOnce();
+
+  map.queryRenderedFeatures.mockImplementation(() => []);
+  fire('move');
+  settle();
+  expect(frame()).toEqual({draws: 1, uploads: 1});
+});
+
+test('a driver that refuses the shaders leaves the flat ground, and nobody waits for the coat', () => {
+  const onWarning = vi.fn();
+  const {layer, frame, onStats, count} = coatOver({onWarning}, {getShaderParameter: () => false});
+  expect(onStats.mock.calls[0]).toEqual([{state: 'native', drawCalls: 0}]);
+  expect([onWarning.mock.calls.length, count('deleteShader'), frame(), layer.isPrepared()]).toEqual([
+    1,
+    1,
+    NOTHING,
+    true,
+  ]);
+});
+
+test('a low tier shows the flat ground, and the same tier again needs no new one', () => {
+  const {layer, frame, settle, last} = coatOver({quality: 'high'});
+  frame();
+  layer.setQuality('low');
+  expect([frame(), last().state, layer.isPrepared()]).toEqual([NOTHING, 'native', false]);
+  layer.setQuality('high');
+  settle();
+  expect([frame(), last().meshBuildMs]).toEqual([DRAWN, 0]);
+});
+
+test('it leaves nothing behind', () => {
+  const {layer, renderer, gl, events, frame, count} = coatOver();
+  frame();
+  layer.onRemove(renderer, gl);
+  layer.onRemove(renderer, gl);
+  expect([...events.values()].every(listeners => listeners.size === 0)).toBe(true);
+  expect([count('deleteBuffer'), count('deleteProgram'), count('deleteVertexArray')]).toEqual([1, 1, 2]);
+  expect(frame()).toEqual(NOTHING);
+});

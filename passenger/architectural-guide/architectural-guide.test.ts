@@ -13,6 +13,7 @@ vi.mock('./guide-scene.ts', () => ({
     canvas: stage.canvas,
     measure() {},
     place() {},
+    compile: async () => {},
     draw: ({context, progress}: GuidePose) => stage.drawn.push({context, progress: Number(progress.toFixed(2))}),
     dispose: stage.dispose,
   }),

@@ -127,6 +127,8 @@ export function createArchitecturalGuide({container, onState = () => {}}: GuideO
     } finally {
       disposeObject(loaded);
     }
+    await stage.compile();
+    if (signal.aborted) return;
     ready = true;
     settle(true);
     sync();

@@ -21,7 +21,7 @@ import {
   type GuidePose,
   guideCameraForAspect,
 } from '../architectural-guide-motion/architectural-guide-motion.ts';
-import {releaseRenderer} from '../vehicle-inspection/release-renderer.ts';
+import {compileAhead, releaseRenderer} from '../vehicle-inspection/renderer-life.ts';
 import {type GuideStreet, makeRoad} from './diorama.ts';
 import {type GuideCar, makeGuideCar} from './guide-car.ts';
 import {lightTexture} from './light-texture.ts';
@@ -120,6 +120,7 @@ export function createGuideScene(container: HTMLElement) {
     measure,
     draw,
     dispose,
+    compile: () => compileAhead(renderer, scene, camera),
     /** The loaded car stays the caller's. */
     place(loaded: Object3D): void {
       car = makeGuideCar(loaded);

@@ -84,7 +84,6 @@ export function makeVehicleInspection(
     geometries.set(source, owned);
     mesh.geometry = owned;
     const restyled = [material].flat().map(surfaceOf);
-    if (restyled.length === 0) restyled.push(surfaceOf(undefined));
     const materials = restyled.map(surface => surface.material);
     mesh.material = Array.isArray(material) ? materials : (materials[0] as Material);
     mesh.castShadow = false;

@@ -22,7 +22,7 @@ import {
   vehicleInspectionContacts,
   vehicleInspectionContactTexture,
 } from '../vehicle-contact/vehicle-contact.ts';
-import {releaseRenderer} from './release-renderer.ts';
+import {compileAhead, releaseRenderer} from './renderer-life.ts';
 
 export type Presentation = 'finder' | 'studio';
 
@@ -125,11 +125,6 @@ export function createInspectionScene(container: HTMLElement, presentation: Pres
     frame();
   }
 
-  /** Gets the programs ready before the first frame, where the device can do that beside its other work. */
-  async function compile(): Promise<void> {
-    if (renderer.extensions.has('KHR_parallel_shader_compile')) await renderer.compileAsync(scene, camera);
-  }
-
   /** `light` is 0 at night and 1 by day; `entrance` 0 at its beginning and 1 when the car has come to rest. */
   function draw(light: number, entrance: number): void {
     if (!car) return;
@@ -163,7 +158,7 @@ export function createInspectionScene(container: HTMLElement, presentation: Pres
     throw failure;
   }
 
-  return {canvas, place, frame, compile, draw, dispose};
+  return {canvas, place, frame, compile: () => compileAhead(renderer, scene, camera), draw, dispose};
 }
 
 export type InspectionScene = ReturnType<typeof createInspectionScene>;

@@ -112,7 +112,7 @@ export function mountVehicleInspection(
       disposeObject(loaded);
     }
     if (!running) elapsed = ENTRANCE;
-    await stage.compile().catch(() => {}); // the first frame compiles what is missing
+    await stage.compile();
     if (destroyed) return;
     prepared = true;
     last = null;

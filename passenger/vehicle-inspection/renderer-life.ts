@@ -1,5 +1,14 @@
-import type {Material, Mesh, Scene, Texture, WebGLRenderer} from 'three';
+import type {Camera, Material, Mesh, Scene, Texture, WebGLRenderer} from 'three';
 import {disposeObject} from '../active/vehicle/dispose-object.ts';
+
+/**
+ * Gets the programs ready before the first frame, where the device can do that beside its other work. Otherwise, or when
+ * it fails, the first frame compiles what is missing.
+ */
+export async function compileAhead(renderer: WebGLRenderer, scene: Scene, camera: Camera): Promise<void> {
+  if (!renderer.extensions.has('KHR_parallel_shader_compile')) return;
+  await renderer.compileAsync(scene, camera).catch(() => {});
+}
 
 /**
  * Leaves nothing of a scene and its renderer behind, the graphics context included: a browser grants only a few of these

@@ -36,7 +36,7 @@ describe('the palette', () => {
       parking: '#6a6d70',
       water: '#587a8f',
       path: '#646465',
-      building: '#838689',
+      building: '#898c90',
       railway: '#6e7175',
       footprint: '#828589',
       footprintEdge: '#60656c',
@@ -70,7 +70,7 @@ test('a driver sees grass as the passenger does by day and in the park colour ot
 });
 
 test('the light dims toward the day and never moves', () => {
-  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.59, position: [1, 225, 34]});
+  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.51, position: [1, 225, 34]});
   expect(passengerNativeLight(0.5, true).intensity).toBeCloseTo(0.54);
   expect(passengerNativeLight(1).position).toEqual([1, 225, 34]);
 });

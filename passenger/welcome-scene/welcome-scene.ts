@@ -3,6 +3,7 @@ import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
 import {bakeStudio} from '../active/vehicle/vehicle-environment.ts';
 import {disposeTree} from '../boarding-scene/dispose-tree.ts';
 import {disposeSurface, type Surface} from '../boarding-scene/studio.ts';
+import {compileWith} from '../boarding-scene/warming.ts';
 import {loadHeroLighting, replaceHeroEnvironment} from '../hero-lighting/hero-lighting.ts';
 import {heroPresentationPixelRatio} from '../hero-road/hero-road.ts';
 import {createHeroTheme} from '../hero-theme/hero-theme.ts';
@@ -175,7 +176,11 @@ function startScene(container: HTMLElement, surface: Surface, options: WelcomeSc
   async function prepare(): Promise<void> {
     if (released || page.hidden || !car || prepared !== 'no') return;
     prepared = 'soon';
-    await renderer.compileAsync(scene, camera).catch(() => {}); // then they compile in the first frame
+    try {
+      await compileWith(surface, scene, null);
+    } catch {
+      // The first frame then tries for itself.
+    }
     if (released) return;
     prepared = 'yes';
     last = null;

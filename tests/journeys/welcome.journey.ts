@@ -1,0 +1,40 @@
+import {expect, test} from '@playwright/test';
+import {openWelcomePage} from '../welcome/open.ts';
+
+test('the live car follows the tour into the form, rests, and leaves nothing behind', async ({browser}) => {
+  test.slow(); // the processor draws
+  const {page, problems, rest, close} = await openWelcomePage({browser, viewport: {width: 320, height: 480}});
+  const stage = page.locator('#welcome-stage');
+  const drawing = stage.locator('canvas');
+  const leave = (shown: boolean) =>
+    page.evaluate(visible => {
+      document.getElementById('s-login')?.classList.toggle('visible', visible);
+      document.dispatchEvent(new CustomEvent('screenchange'));
+    }, shown);
+
+  await page.getByRole('tab', {name: 'Качване'}).click(); // before the car has come, which then is shown from there
+  await expect(page.getByRole('heading', {name: 'Настани се удобно'})).toBeVisible();
+  await expect(stage).toHaveAttribute('data-ready', 'true', {timeout: 90_000});
+  await rest();
+
+  await page.getByRole('tab', {name: 'Пътуване'}).click();
+  await page.getByRole('button', {name: 'Вход'}).click(); // while the camera is still on its way
+  await expect(page.getByRole('textbox', {name: 'Телефонен номер'})).toBeFocused();
+  await expect(stage).toHaveAttribute('aria-label', 'Илюстрация на автомобила. Вход с телефонен номер.');
+  await page.getByRole('button', {name: 'Назад'}).click();
+  await expect(page.getByRole('heading', {name: 'Следи пътуването'})).toBeVisible();
+
+  await leave(false);
+  await expect(drawing).toHaveCount(0);
+  await rest();
+  await leave(true);
+  await expect(stage).toHaveAttribute('data-ready', 'true', {timeout: 90_000});
+  expect(problems).toEqual([]);
+
+  await drawing.evaluate((canvas: HTMLCanvasElement) =>
+    canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext(),
+  );
+  await expect(drawing).toHaveCount(0);
+  await expect(stage).toHaveAttribute('data-ready', 'false');
+  await close();
+});

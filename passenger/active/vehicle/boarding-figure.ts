@@ -8,7 +8,7 @@ export interface RidePresentationSample {
   active: boolean;
 }
 
-/** The passenger as a pale shape that walks up to the car's rear half and fades. */
+/** The passenger as a pale shape that walks from the kerb up to the car's right rear door and fades. */
 export class BoardingFigure extends Group {
   readonly #material = new MeshStandardMaterial({
     color: '#d6dfeb',
@@ -32,7 +32,7 @@ export class BoardingFigure extends Group {
   show({kind, progress, active}: RidePresentationSample): void {
     this.visible = active && kind === 'boarding';
     if (!this.visible) return;
-    this.position.set(1.65 - 0.8 * smoothUnit(progress), 0, -0.4);
+    this.position.set(-1.65 + 0.8 * smoothUnit(progress), 0, -0.4); // the car's left is at positive x
     this.#material.opacity = 0.65 * Math.min(1, progress / 0.16, (1 - progress) / 0.25);
   }
 }

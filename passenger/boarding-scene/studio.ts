@@ -33,8 +33,8 @@ import {createHeroShadows, type HeroShadows} from '../hero-shadows/hero-shadows.
 import {makeAsphalt, makeHeadlightWash} from '../hero-street/hero-street.ts';
 import {tuneHeroVehicle} from '../hero-vehicle/hero-vehicle.ts';
 import {vehicleAxles, vehicleLampAnchors, vehicleRollingRadius} from '../vehicle-extras/vehicle-extras.ts';
+import {releaseRenderer} from '../vehicle-inspection/renderer-life.ts';
 import {CONTACT_SIZE, ContactShadow} from './contact-shadow.ts';
-import {disposeTree, materialsOf} from './dispose-tree.ts';
 import type {Pause} from './schedule.ts';
 import {compileShadowDepth, compileWith, uploadTextures, type View} from './warming.ts';
 
@@ -80,35 +80,14 @@ export function createRenderer(): Surface {
 
 /** Gives back everything that the stage holds on the graphics card, and the context with it. */
 export function disposeSurface(surface: Surface): void {
-  const {renderer, scene, environment, shadows} = surface;
   releaseHelpers(surface);
-  const lookup = sharedLookup(surface);
-  shadows?.dispose();
-  disposeTree(scene);
-  environment?.dispose();
-  lookup?.dispose();
-  renderer.dispose();
-  if (!renderer.getContext().isContextLost()) renderer.forceContextLoss(); // its memory would wait for the collector
-  renderer.domElement.remove();
+  surface.shadows?.dispose();
+  surface.environment?.dispose();
+  releaseRenderer(surface.renderer, surface.scene);
 }
 
 function releaseHelpers({releases}: Surface): void {
   for (const release of releases.splice(0)) release();
-}
-
-/**
- * The library keeps one lookup texture for all renderers, and through it every renderer that ever used it. Those that
- * live on bring it to their cards again.
- */
-function sharedLookup({renderer, scene}: Surface): Texture | null {
-  let lookup: Texture | null = null;
-  scene.traverse(object => {
-    for (const material of materialsOf(object)) {
-      const held = renderer.properties.get(material) as {uniforms?: Record<string, {value: Texture | null}>};
-      lookup ??= held.uniforms?.['dfgLUT']?.value ?? null;
-    }
-  });
-  return lookup;
 }
 
 /** The street with the car on it, complete. What changes with the light and the car's movement is named. */
@@ -296,6 +275,7 @@ function furnish(surface: Surface, furniture: Furniture, {root, hinge}: PlacedMo
   const wheels: Object3D[] = [];
   root.traverse(part => {
     if (part.name.startsWith('OstrelBoardingWheel')) wheels.push(part);
+    if ([(part as Mesh).material ?? []].flat().some(({transparent}) => transparent)) part.renderOrder = LAYER.glass;
   });
   vehicleLampAnchors(root)?.forEach(([x, y, z], side) => {
     headlights[side]?.position.set(x, y, z + LENS_TO_LAMP);
@@ -303,9 +283,6 @@ function furnish(surface: Surface, furniture: Furniture, {root, hinge}: PlacedMo
   const axles = vehicleAxles(root);
   if (axles) contacts.standOn(axles);
   const lamps = createHeroHeadlamps(root, document);
-  root.traverse(part => {
-    if (materialsOf(part).some(({transparent}) => transparent)) part.renderOrder = LAYER.glass;
-  });
   const corners = cornersOf(root);
   car.add(root);
   shadows.attach(root);

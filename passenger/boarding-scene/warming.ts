@@ -10,11 +10,11 @@ import {
   type Object3D,
   type PerspectiveCamera,
   Scene,
-  type Texture,
+  Texture,
   type WebGLRenderer,
   WebGLRenderTarget,
 } from 'three';
-import {materialsOf, texturesOf} from './dispose-tree.ts';
+import {materialsOf} from '../active/vehicle/vehicle-materials.ts';
 import type {Pause} from './schedule.ts';
 
 /** Where and how the stage is drawn. */
@@ -61,7 +61,7 @@ export function compileShadowDepth(view: View): {compiled: Pause; release(): voi
     compiled,
     release() {
       target.dispose();
-      for (const proxy of proxies.children) for (const material of materialsOf(proxy)) material.dispose();
+      for (const material of materialsOf(proxies)) material.dispose();
     },
   };
 }
@@ -71,7 +71,7 @@ function depthProxies(scene: Scene): Scene {
   scene.traverse(object => {
     const caster = object as Mesh;
     if (!caster.isMesh || !caster.castShadow) return;
-    for (const material of materialsOf(caster)) {
+    for (const material of [caster.material].flat()) {
       const key = programKey(caster.geometry, material as MeshStandardMaterial);
       if (!proxies.has(key))
         proxies.set(key, new Mesh(caster.geometry, depthMaterial(material as MeshStandardMaterial)));
@@ -107,12 +107,11 @@ const UPLOAD_BUDGET = 8; // ms of one frame
 /** Brings the scene's pictures to the graphics card, a few for each frame. */
 export function* uploadTextures({renderer, scene}: View): Generator<Pause, void, void> {
   const waiting = new Set<Texture>();
-  scene.traverse(object => {
-    for (const material of materialsOf(object)) {
-      for (const texture of texturesOf(material))
-        if (texture.image && !texture.isRenderTargetTexture) waiting.add(texture);
+  for (const material of materialsOf(scene)) {
+    for (const value of Object.values(material)) {
+      if (value instanceof Texture && value.image && !value.isRenderTargetTexture) waiting.add(value);
     }
-  });
+  }
   let started = performance.now();
   for (const texture of waiting) {
     if (performance.now() - started > UPLOAD_BUDGET) {

@@ -1,5 +1,4 @@
-import {Box3, type Group, type Object3D, type Texture, Vector3} from 'three';
-import {materialsOf} from '../boarding-scene/dispose-tree.ts';
+import {Box3, type Group, type Mesh, type Object3D, type Texture, Vector3} from 'three';
 import {createHeroHeadlamps} from '../hero-headlamps/hero-headlamps.ts';
 import {tuneHeroVehicle} from '../hero-vehicle/hero-vehicle.ts';
 import type {OpeningSample} from './welcome-opening.ts';
@@ -18,7 +17,7 @@ export function placeCar(model: Group, environment: Texture) {
   model.traverse(part => {
     part.layers.set(CAR_LAYER);
     if (part.name.startsWith('OstrelBoardingWheel')) wheels.push(part);
-    if (materialsOf(part).some(({transparent}) => transparent)) part.renderOrder = GLASS_ORDER;
+    if ([(part as Mesh).material ?? []].flat().some(({transparent}) => transparent)) part.renderOrder = GLASS_ORDER;
   });
   const hinge = model.getObjectByName('OstrelBoardingRearDoor');
 

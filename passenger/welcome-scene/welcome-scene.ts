@@ -1,7 +1,7 @@
 import {type Group, MathUtils, PerspectiveCamera, Scene, Vector3, WebGLRenderer} from 'three';
 import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
+import {disposeObject} from '../active/vehicle/dispose-object.ts';
 import {bakeStudio} from '../active/vehicle/vehicle-environment.ts';
-import {disposeTree} from '../boarding-scene/dispose-tree.ts';
 import {disposeSurface, type Surface} from '../boarding-scene/studio.ts';
 import {compileWith} from '../boarding-scene/warming.ts';
 import {loadHeroLighting, replaceHeroEnvironment} from '../hero-lighting/hero-lighting.ts';
@@ -200,7 +200,7 @@ function startScene(container: HTMLElement, surface: Surface, options: WelcomeSc
 
   function arrive(model: Group): void {
     if (released) {
-      disposeTree(model);
+      disposeObject(model);
       return;
     }
     if (!surface.environment) return;

@@ -94,6 +94,16 @@ test.each<[string, string, (worker: SlowWorker) => void]>([
   expect(resourceBudget.stats()).toMatchObject({workerReservedBytes: 0, protectedEstimatedBytes: 0});
 });
 
+test('a phone that was locked while the worker built finds it at work again', () => {
+  const {worker, done, failures, jobs} = start();
+  jobs?.submit(groups, LOD, 'view');
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
+  vi.advanceTimersByTime(10_000);
+  clock.mockRestore();
+  worker.reply();
+  expect([done.length, failures]).toEqual([1, []]);
+});
+
 test('without memory, or without a worker, there is nobody to work', () => {
   const small = mapResourceBudget({maxBytes: 100});
   const refused = start({resourceBudget: small, cacheBudgetBytes: 101});

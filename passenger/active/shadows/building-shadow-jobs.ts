@@ -10,6 +10,7 @@ import type {ShadowLod} from './building-shadow-lod.ts';
 import {projectedBytes} from './building-shadow-projection.ts';
 
 const WORKER = '/shared/maps/building-shadow-worker.js';
+const SLEPT_MS = 1000;
 
 export interface ShadowJob<Context> {
   id: number;
@@ -108,9 +109,16 @@ export function buildingShadowMeshJobs<Context>({
     } catch (failure) {
       fail(failure);
     }
-    if (running === job && timeoutMs > 0) {
-      timer = setTimeout(() => fail(new Error('Ground shadow preparation timed out')), timeoutMs);
-    }
+    if (running === job && timeoutMs > 0) awaitReply();
+  }
+
+  function awaitReply(): void {
+    const due = performance.now() + timeoutMs;
+    timer = setTimeout(() => {
+      // A page that wakes up late has slept, and its worker with it.
+      if (performance.now() - due > SLEPT_MS) awaitReply();
+      else fail(new Error('Ground shadow preparation timed out'));
+    }, timeoutMs);
   }
 
   function receive(reply: GroundShadowReply): void {

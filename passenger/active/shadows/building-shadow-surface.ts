@@ -375,7 +375,7 @@ export class BuildingShadowSurface implements SceneSurface {
       lod.key === this.#selectionLod &&
       keys.length === this.#selectionKeys.length &&
       keys.every((key, i) => key === this.#selectionKeys[i]);
-    if (!isSame || this.#selectionVersion === 0) this.#selectionVersion++;
+    if (!isSame) this.#selectionVersion++;
     this.#selectionLod = lod.key;
     this.#selectionKeys = keys;
     this.#accepted.setCurrent(new Set(keys));

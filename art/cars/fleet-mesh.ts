@@ -2,7 +2,7 @@ import {createHash} from 'node:crypto';
 import {clamp} from './curves.ts';
 import type {Part} from './glb.ts';
 import {FINISHES, type Surface} from './materials.ts';
-import {join, simplified} from './mesh.ts';
+import {join, lifted, simplified} from './mesh.ts';
 
 /** Surfaces that still show on a car of a finger's width; the others are too small or lie inside. */
 const SEEN: Surface[] = ['paint', 'white', 'black', 'glass', 'trim', 'tyre', 'alloy', 'tail', 'lamp', 'lettering'];
@@ -18,7 +18,8 @@ export async function fleetMesh(parts: Part[], source: Uint8Array) {
   const indices: number[] = [];
   for (const surface of SEEN) {
     const own = parts.filter(part => part.surface === surface && !part.inside && !part.edge);
-    const mesh = await simplified(join(...own.map(part => part.mesh)), COARSE, 0.03, true);
+    const coarse = await simplified(join(...own.map(part => part.mesh)), COARSE, 0.03, true);
+    const mesh = surface === 'lettering' ? lifted(coarse, COARSE) : coarse; // clear of the paint, which may have moved
     const {colour, roughness} = FINISHES[surface];
     const shade = Buffer.from(colour.slice(1), 'hex');
     const first = records.length;

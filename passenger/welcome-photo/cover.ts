@@ -52,6 +52,7 @@ export function startCover(): void {
     limited,
     onState(state) {
       stage.dataset['state'] = state;
+      get('welcome-pause')?.setAttribute('aria-busy', String(state === 'loading'));
       if (poster) poster.hidden = state === 'ready' && carAsked;
     },
   });

@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {mountBoardingScene, warmBoardingScene} from './boarding-scene.ts';
+import type {StageOptions} from './stage.ts';
+
+const stages = vi.hoisted(
+  () => [] as {modelUrl: string; warm: boolean; end(ready: boolean, slow?: boolean): void; told: string[]}[],
+);
+
+vi.mock('./stage.ts', () => ({
+  createBoardingStage(_: Element, {modelUrl}: StageOptions, {warm = false} = {}) {
+    let settle = (_: boolean) => {};
+    let slow = false;
+    const settled = new Promise<boolean>(resolve => {
+      settle = resolve;
+    });
+    const told: string[] = [];
+    const end = (ready: boolean, tooSlow = false) => {
+      slow = tooSlow;
+      settle(ready);
+    };
+    const api = {destroy: () => void told.push('destroy')};
+    const adopt = () => {
+      told.push('adopt');
+      return api;
+    };
+    stages.push({modelUrl, warm, end, told});
+    return {api, settled, tooSlow: () => slow, adopt};
+  },
+}));
+
+const [A, B] = ['/models/a.glb', '/models/b.glb'];
+const place = document.createElement('div');
+let ride: AbortController;
+const mount = (modelUrl: string, onFailure = () => {}) => mountBoardingScene(place, {modelUrl, onFailure});
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  mount('/models/none.glb'); // whatever a test left warm goes
+  stages.length = 0;
+  vi.useRealTimers();
+});
+
+test('the stage that was built ahead is the one that is shown', async () => {
+  const warm = warmBoardingScene({modelUrl: A});
+  expect(warmBoardingScene({modelUrl: A})).toBe(warm);
+  stages[0]?.end(true);
+  expect(await warm).toEqual({ready: true});
+  mount(A);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(stages.map(({warm, told}) => [warm, told])).toEqual([[true, ['adopt']]]);
+});
+
+test.each<[string, () => unknown]>([
+  ['another car is warmed up', () => void warmBoardingScene({modelUrl: B})],
+  ['another car is shown', () => mount(B)],
+  ['no taxi has come for long', () => vi.advanceTimersByTime(150_000)],
+  ['the ride is off', () => ride.abort()],
+])('a warm stage goes when %s', (_, happens) => {
+  ride = new AbortController();
+  void warmBoardingScene({modelUrl: A, signal: ride.signal});
+  happens();
+  expect(stages[0]?.told).toEqual(['destroy']);
+});
+
+test('a device that was too slow for a car keeps its picture once, and does not wait', async () => {
+  const warm = warmBoardingScene({modelUrl: A});
+  stages[0]?.end(false, true);
+  await warm;
+  const failed = vi.fn();
+  expect(mount(A, failed).setTheme('light')).toBe(false);
+  expect(failed).not.toHaveBeenCalled();
+  await Promise.resolve();
+  expect(failed).toHaveBeenCalledTimes(1);
+  expect(stages).toHaveLength(1);
+  mount(A);
+  expect(stages).toHaveLength(2);
+});

@@ -56,7 +56,10 @@ export function watchConnection(): void {
   });
   addEventListener('online', check);
   // A device says that it is online before anything gets through; the line for live events knows better.
-  addEventListener('passenger-live-again', check);
+  addEventListener('passenger-live-again', () => {
+    stop();
+    check();
+  });
   document.addEventListener('screenchange', banner.place);
   document.addEventListener('passenger-auth-visibility', banner.place);
   document.addEventListener('visibilitychange', () => (document.hidden ? stop() : check()));

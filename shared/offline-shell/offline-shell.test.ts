@@ -107,6 +107,15 @@ test('one check at a time: further failed requests and taps wait for it, and one
   expect(health).toHaveBeenCalledTimes(2);
 });
 
+test('once live events come again, a check that still waits for the old connection is begun anew', async () => {
+  health.mockImplementation(() => new Promise(() => {}));
+  watchConnection();
+  await failedRequest();
+  health.mockImplementation(HEALTHY);
+  await tell('passenger-live-again');
+  expect([health.mock.calls.length, restored]).toEqual([2, 1]);
+});
+
 test('a hidden page rests, and asks again as soon as it is seen', async () => {
   health.mockImplementation(lost);
   watchConnection();

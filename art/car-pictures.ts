@@ -24,6 +24,12 @@ const CARS = [
   {file: 'passenger-toyota-corolla', distance: 10 * 1.035 ** 6 * 0.82},
 ];
 
+/** The picture ends a little below the tyres, where the car's shadow does not. */
+const FADING_GROUND = Buffer.from(
+  `<svg width="1280" height="640"><linearGradient id="ground" x2="0" y2="1"><stop offset=".92"/>
+    <stop offset="1" stop-opacity="0"/></linearGradient><rect width="1280" height="640" fill="url(#ground)"/></svg>`,
+);
+
 /** The sign-in screen lays its form over the lower part of the upright picture and over the left of the wide one. */
 const DUSK = [
   {
@@ -47,6 +53,7 @@ if (!wanted || wanted === 'parked') {
     const picture = await studio.photograph({...shot, model: model(`${file}-boarding.glb`)});
     await sharp(picture)
       .resize(1280, 640)
+      .composite([{input: FADING_GROUND, blend: 'dest-in'}])
       .png({compressionLevel: 9, palette: true, quality: 95, effort: 10})
       .toFile(join(ROOT, 'passenger/models', `${file}-preview.png`));
   }

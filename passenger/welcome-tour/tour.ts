@@ -38,7 +38,11 @@ export function startTour(): void {
   const shown = () => screen.classList.contains('visible') && !document.hidden;
   const limited = () => stillness.matches || connection?.saveData === true;
   const formOpen = () => screen.dataset['formOpen'] === 'true';
-  const codeAsked = () => get('login-code-step')?.checkVisibility() ?? false;
+  /** Whether the form is at its code step, be the form itself in view or not. */
+  const codeAsked = () => {
+    const step = get('login-code-step');
+    return step !== null && getComputedStyle(step).display !== 'none';
+  };
 
   const lifecycle = createLifecycle({
     active: shown,
@@ -167,8 +171,8 @@ export function startTour(): void {
     });
   }
 
-  function update(): void {
-    if (!shown() || stillness.matches) stopMotion();
+  function update({type}: Event): void {
+    if (!shown() || type === 'change') stopMotion();
     lifecycle.sync();
   }
 

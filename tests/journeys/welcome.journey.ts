@@ -24,6 +24,12 @@ test('the live car follows the tour into the form, rests, and leaves nothing beh
   await page.getByRole('button', {name: 'Назад'}).click();
   await expect(page.getByRole('heading', {name: 'Следи пътуването'})).toBeVisible();
 
+  await page.evaluate(() => {
+    for (const step of document.querySelectorAll<HTMLElement>('[id$="-step"]')) step.hidden = !step.hidden;
+  });
+  await page.getByRole('button', {name: 'Вход'}).click();
+  await expect(page.getByRole('textbox', {name: 'Код'})).toBeFocused();
+
   await leave(false);
   await expect(drawing).toHaveCount(0);
   await rest();

@@ -117,7 +117,7 @@ export async function tail(shop: Workshop) {
     Math.max(shape(point, normal) + 0.027, Math.abs(((point[1] / 0.0125) % 1) - 0.5) * 0.0125 - 0.0032);
   await shop.block('tail', floor.take(frame), 0.01);
   await shop.block('tail', floor.take(ribs), 0.003);
-  await shop.panel('black', floor.left, 0);
+  await shop.panel('recess', floor.left, 0);
   const {garnish} = design;
   await shop.block(garnish.surface, sheet.take(both(TAIL, facing(garnish.shape, 0.004))), 0.004);
   await shop.block('tail', sheet.take(both(TAIL, wrapped(design.reflector, 0.01))), 0.002);

@@ -1,3 +1,4 @@
+import type {Feature} from 'geojson';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import {statedNumber} from '../roads/stated-number.ts';
 import type {LngLat} from '../types.ts';
@@ -97,6 +98,21 @@ export function worldSurfaceSelectRecords(
 
 export function inPaintingOrder(a: SurfaceRecord, b: SurfaceRecord): number {
   return a.order - b.order || (a.identity < b.identity ? -1 : a.identity > b.identity ? 1 : 0);
+}
+
+/** Tree cover that is handed over instead of read from the map, and stays until other cover comes. */
+export function persistentCanopyRecords(features: readonly Feature[]): SurfaceRecord[] {
+  return features.flatMap(({id, properties, geometry}, i) => {
+    if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') return [];
+    const layer = {id: 'canopy-cover-flat'};
+    const feature: SurfaceFeature = {type: 'Feature', properties: properties ?? {}, geometry, layer};
+    const bounds = surfaceBounds(feature);
+    if (!bounds) return [];
+    const identity = `canopy:${id ?? properties?.['id'] ?? i}`;
+    const material = surfaceMaterial(feature);
+    const key = JSON.stringify([identity, material, geometry]);
+    return [{feature, identity, priority: 0, tie: '', material, order: surfaceOrder(feature), key, bounds}];
+  });
 }
 
 function recordOf(feature: SurfaceFeature, bounds: MetreBounds | null, refined: boolean): SurfaceRecord {

@@ -1,5 +1,6 @@
 import {PASSENGER_CITY_MESH_DETAIL_ZOOM} from '../appearance/scene-detail.ts';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
+import type {GeographicBounds} from '../map-data/source-tile-coherence.ts';
 import type {LatLng, MapResourceBudget, QualityTier} from '../types.ts';
 import {BoundedCache, limit, MIB} from './bounded-cache.ts';
 import type {PreparedSurface} from './prepared-surface.ts';
@@ -69,4 +70,21 @@ export function worldSurfaceViewKey(
   }
   const cell = toLocalMetres([lng, lat]).map(metres => Math.round(metres / cellMetres));
   return [...cell, lod?.zoom, Math.round(bearing / 2), Math.round(pitch / 2), revision, quality].join(':');
+}
+
+const FARTHEST = 12_000; // m
+const BEYOND = 100; // m
+
+/** Metres from the middle of a view over which its surfaces are gathered. */
+export function worldSurfaceViewRadius(
+  {lng, lat}: LatLng,
+  bounds: GeographicBounds | null | undefined,
+  minimum = 1400,
+): number {
+  if (!bounds) return minimum;
+  const [x, y] = toLocalMetres([lng, lat]);
+  const [west, south] = toLocalMetres([bounds.west, bounds.south]);
+  const [east, north] = toLocalMetres([bounds.east, bounds.north]);
+  const reach = Math.max(...[x - west, east - x, y - north, south - y].map(Math.abs));
+  return Math.min(FARTHEST, Math.max(minimum, reach + BEYOND));
 }

@@ -191,6 +191,22 @@ test('a low tier shows the flat ground, and the same tier again needs no new one
   expect([frame(), last().meshBuildMs]).toEqual([DRAWN, 0]);
 });
 
+test('tree cover of the caller lies over the parks until other cover comes', () => {
+  const {layer, frame, last} = coatOver();
+  frame();
+  layer.setPersistentFeatures([
+    square('', 20),
+    road([
+      [0, 0],
+      [9, 0],
+    ]),
+    square('', 20),
+  ]);
+  expect([last().areas, frame().uploads]).toEqual([3, 1]);
+  layer.setPersistentFeatures();
+  expect(last().areas).toBe(1);
+});
+
 test('it leaves nothing behind', () => {
   const {layer, renderer, gl, events, frame, count} = coatOver();
   frame();

@@ -1,3 +1,4 @@
+import type {Feature} from 'geojson';
 import type {CustomRenderMethodInput, GeoJSONSource} from 'maplibre-gl';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
@@ -14,13 +15,18 @@ import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import {isStreamedSourceTile, sourceTileDisjointFromCoverage} from '../map-data/source-tile-coherence.ts';
 import {unit} from '../smooth-unit.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneLayerOptions} from '../types.ts';
-import {boundsHold, type MetreBounds} from './metre-bounds.ts';
+import {boundsHold, boundsMeet} from './metre-bounds.ts';
 import {SurfaceDrawing, type SurfaceUpload} from './surface-drawing.ts';
 import {WORLD_SURFACE_LAYERS} from './surface-features.ts';
 import {SurfaceReader, surfaceView} from './surface-reader.ts';
-import type {SurfaceRecord} from './surface-records.ts';
+import {inPaintingOrder, persistentCanopyRecords, type SurfaceRecord} from './surface-records.ts';
 import type {SourceEvent} from './world-source-cache.ts';
-import {worldSurfaceGeometryCache, worldSurfaceViewKey, worldSurfaceViewProfile} from './world-surface-cache.ts';
+import {
+  worldSurfaceGeometryCache,
+  worldSurfaceViewKey,
+  worldSurfaceViewProfile,
+  worldSurfaceViewRadius,
+} from './world-surface-cache.ts';
 import {type WorldSurfaceBatch, worldSurfaceGeometry} from './world-surface-geometry.ts';
 
 const ID = 'world-surface-materials';
@@ -30,7 +36,6 @@ const SEEN = 0.0005; // weight below which nothing is drawn
 const STALE_MS = 600; // changed ground may still be shown so long
 const IDLE_MS = 200;
 const SAME_GROUND = 16; // m that a camera near the horizon moves over one batch
-const FARTHEST = 12_000; // m
 const LONGEST_BUILD = 60_000; // ms, as reported
 
 export type WorldSurfaceOptions = Partial<
@@ -62,6 +67,8 @@ export interface WorldSurfaceLayer extends SceneLayer {
   atmosphereWeight(): number;
   hasAtmosphere(): boolean;
   setQuality(quality: QualityTier): void;
+  /** Tree cover of the caller's own. */
+  setPersistentFeatures(features?: readonly Feature[]): void;
   schedule(): void;
   refresh(): void;
 }
@@ -81,6 +88,7 @@ interface AcceptedGround {
   readonly origin: readonly [x: number, y: number];
   /** The mapped grounds in it; undefined where it has none. */
   readonly environment: unknown;
+  readonly hasCanopy: boolean;
 }
 
 /**
@@ -114,6 +122,8 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
   const reader = new SurfaceReader(layers, roadRelief, resourceBudget);
   const geometry = worldSurfaceGeometryCache(undefined, {resourceBudget});
   const display = resourceBudget?.protectedOwner('world-surface-display');
+
+  let canopy: readonly SurfaceRecord[] = [];
 
   /** Rises with every change of the sources. */
   let revision = 0;
@@ -298,8 +308,9 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
 
     const padding = profile.overview ? 80 : 64;
     const coverage = reader.coverage(from, padding);
-    const radius = radiusOf(coverage, origin);
-    const records = reader.records(from, seen, padding, coverage);
+    const radius = worldSurfaceViewRadius(centre, coverage.geographic, quality === 'ultra' ? 1400 : 1000);
+    const canopyInView = canopy.filter(({bounds}) => boundsMeet(bounds, coverage));
+    const records = [...reader.records(from, seen, padding, coverage), ...canopyInView].sort(inPaintingOrder);
     const keys = records.map(record => record.key);
     const {lng, lat} = centre;
     const selectionSignature = [quality, lng.toFixed(2), lat.toFixed(2), lod, Math.ceil(radius / 100)].join('|');
@@ -325,6 +336,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
       ...{coverage, keys, signature, selectionSignature, revision, quality, lod, origin},
       count: batch.vertices.length,
       sourceKey: reader.sourceKey,
+      hasCanopy: canopyInView.length > 0,
       environment: regional && records.some(isEnvironment) ? environmentData(from) : undefined,
     });
     viewKey = key;
@@ -349,11 +361,6 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     if (!accepted || dirty || accepted.revision !== revision || accepted.sourceKey !== reader.sourceKey) return false;
     if (accepted.quality !== quality || accepted.lod !== lod) return false;
     return Math.hypot(x - accepted.origin[0], y - accepted.origin[1]) <= SAME_GROUND;
-  }
-
-  function radiusOf({west, east, north, south}: MetreBounds, [x, y]: readonly [number, number]): number {
-    const edges = [x - west, east - x, y - north, south - y].map(distance => Math.abs(distance) + 100);
-    return Math.min(FARTHEST, Math.max(quality === 'ultra' ? 1400 : 1000, ...edges));
   }
 
   function commit(from: RendererMap, batch: WorldSurfaceBatch, ground: AcceptedGround): void {
@@ -441,6 +448,16 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
       if (stats) report(next === 'low' ? {state: 'native', drawCalls: 0} : {state: 'ready', drawCalls: 1});
       schedule();
       map?.triggerRepaint();
+    },
+
+    setPersistentFeatures(features = []) {
+      canopy = persistentCanopyRecords(features);
+      revision++;
+      markChanged(!regional || accepted?.hasCanopy === true);
+      viewKey = '';
+      if (accepted) accepted = {...accepted, keys: [], signature: '', selectionSignature: ''};
+      if (map && deferPreparation) schedule();
+      else if (map) refresh();
     },
 
     onAdd(added, gl) {

@@ -62,19 +62,19 @@ export function sourceSurfaceSnapshot(
   surfaceLayers: readonly string[] = WORLD_SURFACE_LAYERS,
 ): SurfaceSourceSnapshot | null {
   if (typeof map.querySourceFeatures !== 'function') return null;
-  const stamps: string[] = [];
-  const queries = sourceQueries(map, nearHorizon).flatMap(({source, sourceLayer, layers}) => {
-    const served = layers.filter(id => surfaceLayers.includes(id) && map.getLayer(id));
-    if (!served.length) return [];
-    const features = readSource(map, source, sourceLayer);
-    stamps.push(
-      [source, sourceLayer ?? '', served.join(), tileCounts(features) ?? `view=${viewKey}:${features.length}`].join(
-        ':',
-      ),
-    );
-    return [{source, sourceLayer, layers: served, features}];
-  });
+  const queries = readQueries(map, sourceQueries(map, nearHorizon), surfaceLayers);
+  const stamps = queries.map(({source, sourceLayer, layers, features}) =>
+    [source, sourceLayer, layers.join(), tileCounts(features) ?? `view=${viewKey}:${features.length}`].join(':'),
+  );
   return {key: [revision, Number(nearHorizon), ...stamps].join('|'), queries};
+}
+
+/** Sources that serve none of these layers in the present style are not asked. */
+function readQueries(map: SurfaceMap, queries: readonly SourceQuery[], surfaceLayers = WORLD_SURFACE_LAYERS) {
+  return queries
+    .map(query => ({...query, layers: query.layers.filter(id => surfaceLayers.includes(id) && map.getLayer(id))}))
+    .filter(({layers}) => layers.length > 0)
+    .map(query => ({...query, features: readSource(map, query.source, query.sourceLayer)}));
 }
 
 function readSource(map: SurfaceMap, source: string, sourceLayer: string | undefined): readonly RawFeature[] {
@@ -114,6 +114,21 @@ export function sourceSurfaceFeatures(
       group.flatMap(feature => filedFeatures(feature, sourceLayer, layers, nearHorizon));
     return cache.features(source, sourceLayer, policy, features, decode, viewKey);
   });
+}
+
+/** Loaded parks, woods and lawns, whatever hides them on the picture. */
+export const sourceGreenAreas = (map: SurfaceMap): SurfaceFeature[] =>
+  loadedFeatures(map, false, ['land', 'land-use', 'parks']);
+
+/** Loaded roads, paths and watercourses but for bridges. */
+export const sourceGroundLines = (map: SurfaceMap): SurfaceFeature[] =>
+  loadedFeatures(map, true, ['roads', 'roads-tunnel', 'paths', 'roads-detail', 'waterway']);
+
+function loadedFeatures(map: SurfaceMap, nearHorizon: boolean, wanted: readonly string[]): SurfaceFeature[] {
+  if (typeof map.querySourceFeatures !== 'function') return [];
+  return readQueries(map, sourceQueries(map, nearHorizon), wanted).flatMap(({sourceLayer, layers, features}) =>
+    features.flatMap(feature => filedFeatures(feature, sourceLayer, layers, nearHorizon)),
+  );
 }
 
 function filedFeatures(

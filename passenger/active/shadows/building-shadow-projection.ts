@@ -37,8 +37,11 @@ export function buildingShadowGeometry(buildings: Iterable<BuildingSource>, bear
   return {type: 'FeatureCollection', features};
 }
 
+/** One for all, as thousands of polygons are sent to the worker at a time. */
+const NO_PROPERTIES: Record<string, never> = Object.freeze({});
+
 function polygon(coordinates: Position[][]): Feature<Polygon, Record<string, never>> {
-  return {type: 'Feature', properties: {}, geometry: {type: 'Polygon', coordinates}};
+  return {type: 'Feature', properties: NO_PROPERTIES, geometry: {type: 'Polygon', coordinates}};
 }
 
 /** Where a point at this height throws its shadow. */

@@ -24,7 +24,7 @@ const REQUIRED = [
   /^\/brand\//,
   /^\/google-g\.png$/,
   /^\/icon\.svg$/,
-  /^\/icons\/passenger-192\.png$/, // of notifications; the others belong to the installation
+  /^\/icons\/passenger-192\.png$/, // stands on notifications
   /^\/shared\/maps\/(map-worker|mobility-renderer|building-\w+-worker)\.js$/,
   /^\/shared\/maps\/maplibre-gl\.css$/,
   /^\/shared\/maps\/chunks\/passenger-place-fallback-/,
@@ -41,6 +41,7 @@ const OPTIONAL = [
   /^\/models\/passenger-hyundai-boarding\.glb$/,
   /^\/environments\//,
   /^\/shared\/maps\/(vehicle-inspection|architectural-guide)\.js$/,
+  /^\/icons\/(?!passenger-192)/,
 ];
 
 const revision = (content: Uint8Array | string) => createHash('sha256').update(content).digest('hex').slice(0, 20);

@@ -1,5 +1,5 @@
 import type {AppAssets} from './app-assets.ts';
-import {type ShellCache, wholeBody} from './shell-cache.ts';
+import {type ShellCache, soon, wholeBody} from './shell-cache.ts';
 import type {RequestEvent, WorkerScope} from './worker-scope.ts';
 
 const OFFLINE_ANSWER = {
@@ -75,7 +75,7 @@ export function createRequestHandler(worker: WorkerScope, assets: AppAssets, fil
         return answer;
       }
       // Half a page would stay blank, so it has to be there whole before it takes the place of the one that is kept.
-      const page = await wholeBody(answer);
+      const page = await soon(wholeBody(answer));
       if (page) return copyOf(answer, page);
     } catch {
       // no network

@@ -195,7 +195,8 @@ export async function wholeBody(answer: Response): Promise<Uint8Array<ArrayBuffe
   return new Uint8Array(await new Blob(pieces).arrayBuffer());
 }
 
-async function soon<Result>(work: Promise<Result>): Promise<Result | null> {
+/** Null when it takes too long. */
+export async function soon<Result>(work: Promise<Result>): Promise<Result | null> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<null>(resolve => {
     timer = setTimeout(resolve, WAIT, null);

@@ -175,10 +175,18 @@ test('a push about the ride shows one notification, and a tap on it has the open
   signIn,
 }) => {
   await context.grantPermissions(['notifications']);
+  // this browser has no maker's service that would deliver pushes
+  await page.addInitScript(() => {
+    PushManager.prototype.getSubscription = async () => null;
+    PushManager.prototype.subscribe = async () => ({endpoint: 'https://push.example/1'}) as PushSubscription;
+  });
   await signIn(page);
   await page.goto('/');
   await expect(page.locator('#btn-where')).toBeEnabled();
   await installed(page);
+  const enrolled = page.waitForResponse('**/api/notifications/push/subscribe');
+  await page.locator('#btn-home-locate').click();
+  expect(await (await enrolled).json()).toEqual({ok: true});
 
   const session = await context.newCDPSession(page);
   const registered = new Promise<string>(resolve =>

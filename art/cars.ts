@@ -32,9 +32,12 @@ const record = ({lines, lens: [x, y, z]}: CarDesign) => ({
   axleZ: lines.axles,
 });
 
+/** Metres by which a surface may be off where a pixel covers some 4 mm; reflections on the others show far less. */
+const SEEN: Partial<Record<Surface, number>> = {alloy: 0.003, tyre: 0.003, trim: 0.0015, recess: 0.0015};
+
 /**
- * What the map and the finder show of a car, where a pixel covers some 4 mm. Pieces of one surface are thinned out
- * together, so that no seam opens between them. Lettering stays: it lies hardly higher above the paint than that may move.
+ * What the map and the finder show of a car. Pieces of one surface are thinned out together, so that no seam opens
+ * between them. Lettering stays: it lies hardly higher above the paint than that may move.
  */
 async function asSeen(parts: Part[]): Promise<Part[]> {
   const kept = parts.filter(({livery, surface}) => livery || surface === 'lettering');
@@ -45,9 +48,9 @@ async function asSeen(parts: Part[]): Promise<Part[]> {
   }
   const thinned = [...groups.values()].map(async ([first, ...more]) => {
     if (!first) return [];
-    const coarse = first.inside || first.edge || first.surface === 'alloy' || first.surface === 'tyre';
+    const error = first.inside || first.edge ? 0.003 : SEEN[first.surface];
     const whole = join(first.mesh, ...more.map(({mesh}) => mesh));
-    return [{...first, mesh: await (coarse ? simplified(whole, 0.003) : simplified(whole, 0.0008, 0.03))}];
+    return [{...first, mesh: await (error ? simplified(whole, error) : simplified(whole, 0.0004, 0.12))}];
   });
   return [...kept, ...(await Promise.all(thinned)).flat()];
 }

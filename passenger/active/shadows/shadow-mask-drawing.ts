@@ -228,13 +228,14 @@ export class ShadowMaskDrawing {
       const [, , width = 0, height = 0] = state.viewport ?? [];
       if (this.#placement.cover(coverage, casters)) this.#drawnRevision = -1;
       const placed = this.#placement.place({...frame, width, height});
+      if (placed) this.#drawnRevision = -1;
       const heightUnits = buildingMaterialHeightUnits(latitude);
       const matrix = buildingMaterialViewMatrix(frame.matrix, this.#matrix, this.#scratch, heightUnits);
       if (placed === null || !matrix) return false;
 
       gl.activeTexture(gl.TEXTURE0);
       gl.bindTexture(gl.TEXTURE_2D, this.#texture);
-      if (this.#fit(gl) || placed) this.#drawnRevision = -1;
+      if (this.#fit(gl)) this.#drawnRevision = -1;
       for (const test of [gl.DEPTH_TEST, gl.CULL_FACE, gl.STENCIL_TEST, gl.SCISSOR_TEST]) gl.disable(test);
       gl.depthMask(false);
       gl.colorMask(true, true, true, true);

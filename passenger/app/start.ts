@@ -168,7 +168,10 @@ function startHomeSheet() {
 function registerWorker() {
   if (!('serviceWorker' in navigator) || document.documentElement.hasAttribute('data-installed-web')) return;
   const address = page.ostrelAssetUrl?.('/sw.js') ?? 'sw.js';
-  navigator.serviceWorker.register(address, {updateViaCache: 'none'}).catch(() => undefined);
+  const register = () => navigator.serviceWorker.register(address, {updateViaCache: 'none'}).catch(() => undefined);
+  // It fetches the whole release, which the first screen must not wait for.
+  if (document.readyState === 'complete') void register();
+  else addEventListener('load', register, {once: true});
 }
 
 function watchReleases() {

@@ -51,6 +51,6 @@ test('the review starter signs in and opens the client; without it the page does
     Object.assign(window, {ostrelLocalReview: {context, login: () => given, complete() {}}});
   }, grant);
   await page.reload();
-  await expect(page.getByRole('button', {name: 'Избери дестинация'})).toBeEnabled();
+  await expect(page.locator('#btn-where')).toBeEnabled();
   expect(consoleProblems).toEqual([]);
 });

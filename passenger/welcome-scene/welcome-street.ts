@@ -81,7 +81,8 @@ export function buildStreet(scene: Scene, renderer: WebGLRenderer, camera: Persp
   const cabin = forCar(new PointLight('#e7f5e2', 0, 2.8, 2), [-0.2, 1.22, CABIN_LIGHT_AT]);
   const ambient = new HemisphereLight('#84949e', '#020304', 0.09);
 
-  const ground = flat(new MeshBasicMaterial({toneMapped: false}), [100, 150], [0, -0.03, 25]);
+  // Beyond what the camera sees, so that no edge of it tilts the horizon.
+  const ground = flat(new MeshBasicMaterial({toneMapped: false}), [300, 300], [0, -0.03, 25]);
   const asphalt = makeAsphalt(document);
   asphalt.anisotropy = Math.min(4, renderer.capabilities.getMaxAnisotropy() || 1);
   const stone = (roughness: number, envMapIntensity: number, map: Texture | null = null) =>

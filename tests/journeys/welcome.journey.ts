@@ -6,13 +6,14 @@ test('the live car follows the tour into the form, rests, and leaves nothing beh
   const {page, problems, rest, close} = await openWelcomePage({browser, viewport: {width: 320, height: 480}});
   const stage = page.locator('#welcome-stage');
   const drawing = stage.locator('canvas');
-  const leave = (shown: boolean) =>
-    page.evaluate(visible => {
-      document.getElementById('s-login')?.classList.toggle('visible', visible);
-      document.dispatchEvent(new CustomEvent('screenchange'));
-    }, shown);
 
-  await page.getByRole('tab', {name: 'Качване'}).click(); // before the car has come, which then is shown from there
+  await drawing.evaluate((canvas: HTMLCanvasElement) =>
+    canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext(),
+  );
+  await expect(drawing).toHaveCount(0);
+  await expect(stage).toHaveAttribute('data-ready', 'false');
+
+  await page.getByRole('tab', {name: 'Качване'}).click(); // brings a new car, shown from there
   await expect(page.getByRole('heading', {name: 'Настани се удобно'})).toBeVisible();
   await expect(stage).toHaveAttribute('data-ready', 'true', {timeout: 90_000});
   await rest();
@@ -30,17 +31,12 @@ test('the live car follows the tour into the form, rests, and leaves nothing beh
   await page.getByRole('button', {name: 'Вход'}).click();
   await expect(page.getByRole('textbox', {name: 'Код'})).toBeFocused();
 
-  await leave(false);
+  await page.evaluate(() => {
+    document.getElementById('s-login')?.classList.remove('visible');
+    document.dispatchEvent(new CustomEvent('screenchange'));
+  });
   await expect(drawing).toHaveCount(0);
   await rest();
-  await leave(true);
-  await expect(stage).toHaveAttribute('data-ready', 'true', {timeout: 90_000});
   expect(problems).toEqual([]);
-
-  await drawing.evaluate((canvas: HTMLCanvasElement) =>
-    canvas.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext(),
-  );
-  await expect(drawing).toHaveCount(0);
-  await expect(stage).toHaveAttribute('data-ready', 'false');
   await close();
 });

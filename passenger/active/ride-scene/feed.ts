@@ -144,8 +144,9 @@ export class RideFeed {
     this.#reframes++;
     if (stepped) {
       view.phaseResumed = false;
-      // The boarding window lies over the map: the camera leaves from here when it is seen again.
-      view.phaseOrigin = ride.status === 'in_progress' && scene.covered ? origin : null;
+      // The boarding window lies over the map: the camera leaves from here when it is seen again. A window that was there
+      // before the map has covered a camera that never went to the car.
+      view.phaseOrigin = ride.status === 'in_progress' && scene.covered && taxi.framed ? origin : null;
       if (origin && scene.isVisible()) view.startReturn(origin);
     }
     scene.options.onEta?.(null, null);

@@ -59,6 +59,14 @@ test('on the ride screen a slow cancellation is told of', async () => {
   await cancels()[0]?.answer(ride({status: 'cancelled'}));
 });
 
+test('a driver who accepts during a cancellation does not seem to have undone it', async () => {
+  renderRide(ride());
+  void cancelRide();
+  renderRide(ride({status: 'assigned'}));
+  expect([visible(), page.toasts]).toEqual(['s-active', ['Отменяме поръчката…']]);
+  await cancels()[0]?.answer(ride({status: 'cancelled'}));
+});
+
 test('a cancel that nobody answers can be tried again', async () => {
   vi.useFakeTimers();
   renderRide(ride());

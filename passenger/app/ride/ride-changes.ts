@@ -25,16 +25,24 @@ const UNNOTICED = 800; // ms
 
 let cancelling: {id: Id} | null = null;
 
+/** On the ride screen the question, with its buttons, has closed, and a driver can accept while the answer is due. */
+export function remindOfCancelling(): void {
+  if (cancelling && cancelling.id === shell.currentRide?.id && isVisible('s-active')) toast('Отменяме поръчката…');
+}
+
 export async function cancelRide(): Promise<void> {
   const ride = shell.currentRide;
-  if (!ride || cancelling?.id === ride.id) return;
+  if (!ride) return;
+  if (cancelling?.id === ride.id) {
+    remindOfCancelling();
+    return;
+  }
   const mine = {id: ride.id};
   cancelling = mine;
   const current = workOn(ride);
   const button = element('btn-cancel-search');
   button.ariaBusy = 'true';
-  // on the ride screen the question, with its buttons, has closed
-  const slow = setTimeout(() => current() && isVisible('s-active') && toast('Отменяме поръчката…'), UNNOTICED);
+  const slow = setTimeout(() => current() && remindOfCancelling(), UNNOTICED);
   try {
     const path = `/api/rides/${encodeURIComponent(ride.id)}/cancel`;
     const cancelled = await ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: rideFrom});

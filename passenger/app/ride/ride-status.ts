@@ -17,7 +17,7 @@ import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
 import {unfollow} from './following.ts';
-import {syncActiveCancelConfirm} from './ride-changes.ts';
+import {remindOfCancelling, syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showRideInWords, showSearching} from './searching.ts';
 import {follow, listen} from './server-rides.ts';
@@ -182,8 +182,10 @@ function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): v
 function showRideScreen(ride: RideRecord, {accepted, from}: {accepted: boolean; from: number | null}): void {
   if (accepted) motion()?.expectFound?.();
   renderActive(ride);
-  if (accepted) raiseRidePanel(from);
-  else motion()?.aura?.('off');
+  if (accepted) {
+    raiseRidePanel(from);
+    remindOfCancelling();
+  } else motion()?.aura?.('off');
   motion()?.phase?.(ride.status);
 }
 

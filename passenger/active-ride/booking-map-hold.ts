@@ -1,6 +1,6 @@
 import {page} from '../../shared/page-scope.ts';
 import {isVisible} from '../app/library.ts';
-import {paintMapStatus} from './map-status.ts';
+import {mapFailed, paintMapStatus} from './map-status.ts';
 import {active, screenMotion} from './state.ts';
 
 /*
@@ -33,9 +33,9 @@ let activeMapFramed = false;
 /** The passenger still looks at the booking map. */
 export const mapHandoffWaits = (): boolean => activeMapHandoff !== null && !activeMapHandoff.revealing;
 
-/** Asks to keep the booking map under the ride screen; false when the ride's map is there already. */
+/** Asks to keep the booking map under the ride screen; false when the ride's map is there already, or can't come. */
 export function holdBookingMapForRide(release: () => void): boolean {
-  if (active.activeScene && active.activeMapReady) return false;
+  if (active.activeScene && (active.activeMapReady || mapFailed())) return false;
   cancelMapHandoff();
   const screen = document.getElementById('s-active');
   if (!screen) return false;

@@ -144,6 +144,8 @@ function bindPageSignals(): void {
 
   addEventListener('resize', queueActiveViewport);
   window.visualViewport?.addEventListener('resize', queueActiveViewport);
+  // The notice of a lost connection says there how far it moves the buttons at the top.
+  new MutationObserver(queueActiveViewport).observe(document.body, {attributeFilter: ['style']});
   new MutationObserver(() => updateActiveRideThemeColor()).observe(document.documentElement, {
     attributeFilter: ['data-theme'],
   });

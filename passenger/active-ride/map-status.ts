@@ -39,6 +39,8 @@ export function activeStatus(kind: MapStatusKind, text: string): void {
   }
 }
 
+export const mapFailed = (): boolean => activeMessages.has('error');
+
 function forgetCaption(): void {
   clearTimeout(captionTimer);
   activeLoadingCaption = false;

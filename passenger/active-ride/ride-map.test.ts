@@ -80,7 +80,7 @@ test.each<[string, (at: (ms: number) => Promise<unknown>) => Promise<void>, numb
   expect(handoff()).toBeUndefined();
 });
 
-test('the booking map is not asked for once the ride’s own is there, and not released when the passenger leaves', async () => {
+test('the booking map is not asked for once the ride’s own is there or has failed, and not released when the passenger leaves', async () => {
   const release = vi.fn();
   page.holdBookingMapForRide?.(release);
   screen.show(ride());
@@ -89,8 +89,14 @@ test('the booking map is not asked for once the ride’s own is there, and not r
   expect(release).not.toHaveBeenCalled();
 
   screen.show(ride());
-  screen.scene.options.onStatus?.('ready', '');
-  expect(page.holdBookingMapForRide?.(release)).toBe(false);
+  for (const [status, text] of [
+    ['ready', ''],
+    ['loading', 'Зареждаме Пловдив'],
+    ['error', 'Картата не се зареди.'],
+  ] as const) {
+    screen.scene.options.onStatus?.(status, text);
+    expect(page.holdBookingMapForRide?.(release)).toBe(status === 'loading');
+  }
 });
 
 // Feeding it

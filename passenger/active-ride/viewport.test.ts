@@ -56,6 +56,17 @@ test('the map is told what lies over it, upright and lying, with and without a t
   expect(insets()).toEqual([{top: 56, bottom: 16, left: 392, right: 16}]);
 });
 
+test('the map’s notes move down with the buttons that make room for the notice of a lost connection', async () => {
+  screen.show(ride());
+  frame();
+  frame();
+  boxes['active-view-toggle'] = [16, 60, 150, 108];
+  document.body.style.setProperty('--offline-notice', '48px');
+  await null;
+  frame();
+  expect(document.getElementById('s-active')?.style.getPropertyValue('--ride-map-top')).toBe('118px');
+});
+
 test('a frame measures once, however much happens in it', () => {
   screen.show(ride());
   frame();

@@ -1,6 +1,16 @@
-import {BoxGeometry, DirectionalLight, Group, Mesh, MeshStandardMaterial, Scene, type WebGLRenderer} from 'three';
+import {
+  BoxGeometry,
+  DirectionalLight,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  Scene,
+  ShaderChunk,
+  type WebGLRenderer,
+} from 'three';
 import {expect, test} from 'vitest';
 import {castsShadow, createHeroShadows} from './hero-shadows.ts';
+import {softenShadows} from './soft-edges.ts';
 
 const surface = (name: string, values = {}) => new MeshStandardMaterial({name, ...values});
 
@@ -44,4 +54,11 @@ test('the shadow follows the car, is drawn anew only when something moved, and l
   shadows.dispose();
   expect(drawnFor({focus: 9})).toBe(false);
   expect(scene.children).not.toContain(shadows.receiver);
+});
+
+test('the grain of the library’s shadows is found and replaced', () => {
+  softenShadows();
+  const [, directional = ''] = ShaderChunk.shadowmap_pars_fragment.split('float getShadow(');
+  expect(directional).toContain('shadow /= ');
+  expect(directional.split('float getPointShadow(')[0]).not.toContain('interleavedGradientNoise');
 });

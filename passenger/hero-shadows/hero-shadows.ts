@@ -10,6 +10,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import {deviceHints} from '../hero-road/pixel-ratio.ts';
+import {softenShadows} from './soft-edges.ts';
 
 export interface HeroShadows {
   /** Where the shadow falls; a renderer without shadow maps has none. */
@@ -49,6 +50,7 @@ export function createHeroShadows(
   renderer.shadowMap.enabled = true;
   renderer.shadowMap.type = PCFShadowMap;
   renderer.shadowMap.autoUpdate = false;
+  softenShadows();
 
   const {shadow} = key;
   key.castShadow = true;

@@ -70,6 +70,16 @@ describe('names make room for the ride', () => {
   });
 });
 
+test('close by, only houses without a volume need their footprint', () => {
+  const closeBy = (view: CartographyView) => {
+    shown({zoom: 18, ...view});
+    return (city.paint('building-flat', 'fill-opacity') as unknown as number[]).at(-1);
+  };
+  expect(closeBy({})).toBe(0);
+  expect(closeBy({spatialEnabled: false})).toBe(1);
+  expect(closeBy({displayMode: '2d'})).toBe(1);
+});
+
 test('an unchanged view writes nothing, a new style is looked at again', () => {
   const view: CartographyView = {zoom: 16, follow: false, themeWeight: 0.3, styleRevision: 1};
   shown(view);

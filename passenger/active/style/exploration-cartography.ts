@@ -77,9 +77,10 @@ export function applyPassengerExplorationCartography(map: RendererMap, view: Car
     map.setLight(passengerNativeLight(theme, operationalDriver));
     state.light = light;
   }
-  applyFlatMapLegibility(map, {flat, themeWeight: theme, passenger: true, booking, operationalDriver, satellite});
-
   const volumes = !flat && spatialEnabled;
+  const look = {flat, themeWeight: theme, passenger: true, booking, operationalDriver, satellite, volumes};
+  applyFlatMapLegibility(map, look);
+
   const visible: Record<string, boolean> = {
     'street-names': exploring && zoom >= 14,
     'district-names': (exploring || zoom < 13.5) && zoom < 17.2,

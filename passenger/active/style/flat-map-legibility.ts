@@ -3,7 +3,7 @@ import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {flatProfile, type LayerLook} from './flat-profile.ts';
 import {passengerContextPaint, passengerNativePaint, passengerThemeColor} from './native-graphite.ts';
 import {regionalRoadPaint} from './regional-road-paint.ts';
-import type {StyleProperties} from './style-expressions.ts';
+import {byZoom, type StyleProperties} from './style-expressions.ts';
 
 /** The theme moves in steps of 1/256, fine enough for the eye and coarse enough to find work already done. */
 export const quantisedTheme = (weight: number) => Math.round(sceneThemeWeight(weight) * 256) / 256;
@@ -15,6 +15,8 @@ export interface LegibilityOptions {
   booking?: boolean;
   operationalDriver?: boolean;
   satellite?: boolean;
+  /** Houses stand up as volumes. */
+  volumes?: boolean;
 }
 
 type Writable = Pick<
@@ -45,12 +47,19 @@ const PLAIN: LayerLook = {paint: {}};
 const TRUSTED = {validate: false}; // the style's tests check every expression once
 
 /**
+ * Close by, the volumes alone show where houses stand: their corners are rounded, and the sharp footprints would look out
+ * from under them as bright specks.
+ */
+const UNDER_VOLUMES = byZoom([13, 0.18], [13.4, 0.23], [13.65, 0.6], [14, 0.72], [15, 0.84], [16, 1], [17, 0]);
+
+/**
  * Gives the layers of a live map their look for this theme and mode without rebuilding the style. It writes only what
  * changed, and remembers what it replaced, so that the 3D city gets its own look back.
  */
 export function applyFlatMapLegibility(map: Writable, options: LegibilityOptions = {}): void {
   if (!map.getLayer || !map.setPaintProperty || !map.setLayoutProperty) return;
   const {flat = false, passenger = false, booking = false, operationalDriver = false, satellite = false} = options;
+  const volumes = !flat && (options.volumes ?? true);
   let state = states.get(map);
   if (!state) {
     if (!passenger && !flat) return;
@@ -60,9 +69,9 @@ export function applyFlatMapLegibility(map: Writable, options: LegibilityOptions
 
   const theme = quantisedTheme(options.themeWeight ?? 0);
   const regionalRoads = passenger && operationalDriver && map.getLayer('roads')?.source === 'regional-streets';
-  const key = [theme, flat, passenger, booking, operationalDriver, satellite, regionalRoads].join(':');
+  const key = [theme, flat, passenger, booking, operationalDriver, satellite, volumes, regionalRoads].join(':');
   if (key !== state.key) {
-    const wanted = compile({flat, passenger, booking, operationalDriver, satellite, theme, regionalRoads});
+    const wanted = compile({flat, passenger, booking, operationalDriver, satellite, volumes, theme, regionalRoads});
     for (const id of state.looks.keys()) if (!wanted.has(id)) wanted.set(id, PLAIN);
     state.looks = wanted;
     state.key = key;
@@ -112,11 +121,16 @@ interface Wanted extends Required<Omit<LegibilityOptions, 'themeWeight'>> {
 }
 
 function compile(wanted: Wanted): Map<string, LayerLook> {
-  const {flat, passenger, booking, operationalDriver, satellite, theme, regionalRoads} = wanted;
+  const {flat, passenger, booking, operationalDriver, satellite, volumes, theme, regionalRoads} = wanted;
   const roads = regionalRoads ? regionalRoadPaint(theme, operationalDriver) : {};
   const base: Record<string, StyleProperties> = passenger
     ? {...passengerNativePaint(theme, operationalDriver), ...passengerContextPaint(theme, operationalDriver), ...roads}
     : {};
+  if (passenger && volumes) {
+    for (const id of ['building-flat', 'override-building-flat']) {
+      base[id] = {...base[id], 'fill-opacity': UNDER_VOLUMES};
+    }
+  }
   const overlays = flat
     ? new Map(flatProfile(theme, {passenger: (passenger || booking) && !operationalDriver, satellite}))
     : new Map<string, LayerLook>();

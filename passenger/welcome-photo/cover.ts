@@ -1,4 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
+import {whenReconnected} from '../app/connection.ts';
 import {createGuide, type GuideModule} from './guide.ts';
 import {CAR, SLIDES, swipeDirection} from './slides.ts';
 
@@ -196,6 +197,8 @@ export function startCover(): void {
     const {step} = (event as CustomEvent<{step: string}>).detail;
     if (mode === 'auth' && (step === 'phone' || step === 'code')) screen.dataset['welcomeStep'] = step;
   });
+  poster?.addEventListener('error', () => poster.removeAttribute('src')); // and no broken frame; it is asked for again
+  whenReconnected(updateStage);
   document.addEventListener('screenchange', updateStage);
   document.addEventListener('visibilitychange', updateStage);
   stillness.addEventListener('change', updateStage);

@@ -65,6 +65,15 @@ test('a picture that already shows the car is not loaded again', () => {
   ]);
 });
 
+test('a picture that could not be fetched shows no frame, and is asked for anew', () => {
+  const picture = document.createElement('img');
+  cars.paintVehicleImage(picture, {model: 'Ioniq'});
+  picture.dispatchEvent(new Event('error'));
+  expect([picture.hidden, picture.hasAttribute('src')]).toEqual([true, false]);
+  cars.paintVehicleImage(picture, {model: 'Ioniq'});
+  expect([picture.hidden, picture.hasAttribute('src')]).toEqual([false, true]);
+});
+
 test('a registry needs an entry with assets', () => {
   expect(() => cars.createModelRegistry([])).toThrow('A model registry needs at least one entry with assets.');
 });

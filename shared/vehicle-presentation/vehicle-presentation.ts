@@ -56,6 +56,11 @@ export function createVehiclePresentation() {
     picture.hidden = !model;
     if (!model) return null;
 
+    // Out of reach, it is no broken frame, and the next painting asks for it again.
+    picture.onerror = () => {
+      picture.hidden = true;
+      picture.removeAttribute('src');
+    };
     const {preview} = model.assets;
     const [shown = ''] = picture.src.split('?');
     if (!shown.endsWith(preview)) picture.src = page.ostrelAssetUrl?.(preview) ?? preview;

@@ -84,12 +84,12 @@ export function startCover(): void {
 
   function openForm({wish = intent, focus = true} = {}) {
     intent = wish;
-    const code = get<HTMLElement>('login-code-step');
-    const step = code?.checkVisibility() ? 'code' : 'phone';
-    if (screen) screen.dataset['welcomeStep'] = step;
     const title = intent === 'register' ? 'Създай акаунт' : 'Вход в Острел';
     say('welcome-auth-title', phoneFirst ? 'Вход или регистрация' : title);
     showMode('auth');
+    const code = get<HTMLElement>('login-code-step');
+    const step = code?.checkVisibility() ? 'code' : 'phone'; // nothing of the form is visible before it is shown
+    if (screen) screen.dataset['welcomeStep'] = step;
     if (focus) get(step === 'code' ? 'login-code' : 'login-phone')?.focus({preventScroll: true});
   }
 

@@ -884,6 +884,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Изборът се записва към тази поръчка. Бюджетът на компанията се прилага отделно.':
     'Your choice is saved with this ride. The company’s budget applies separately.',
   'Отменяме поръчката…': 'Cancelling the order…',
+  'Връзката е бавна. Изпращаме…': 'The connection is slow. Sending…',
   'Връзката е бавна. Отваряме…': 'The connection is slow. Opening…',
   'Сесията е изтекла.': 'Your session has expired.',
   'Сесията е променена. Обновете приложението.': 'Your session changed. Refresh the app.',

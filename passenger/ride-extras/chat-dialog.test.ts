@@ -90,6 +90,20 @@ test('a message whose answer was lost is there once, however often it is sent', 
   expect([sent().length, text('chat-status'), field().value]).toEqual([1, '', '']);
 });
 
+test('a message that takes long says that it is on its way', async () => {
+  await chat();
+  vi.useFakeTimers();
+  try {
+    await write('Идвам');
+    await vi.advanceTimersByTimeAsync(800);
+    expect(text('chat-status')).toBe('Връзката е бавна. Изпращаме…');
+    await opened.request(MESSAGES, 'POST').answer(own('Идвам'));
+    expect(text('chat-status')).toBe('');
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('one that did not arrive goes out again, and an unreadable answer is none', async () => {
   await chat();
   await write('Идвам');

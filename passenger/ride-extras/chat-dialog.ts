@@ -9,6 +9,8 @@ const QUICK_REPLIES = ['Идвам след 2 минути', 'Чакам отв�
 
 const SPEAKER: Partial<Record<ChatMessage['sender_role'], string>> = {passenger: 'Ти', driver: 'Шофьор'};
 
+const UNNOTICED = 800; // ms that a message may take before it is told of
+
 const pathOf = (ride: Id) => `/api/rides/${encodeURIComponent(ride)}/messages`;
 
 interface Doubtful {
@@ -150,6 +152,7 @@ export function createChat(tools: ShellTools) {
       const focused = document.activeElement;
       enable(false);
       field.readOnly = true; // a disabled field would take the keyboard away
+      const slow = setTimeout(() => say('Връзката е бавна. Изпращаме…'), UNNOTICED);
       try {
         await deliver(ride, body, typed, current);
         doubtful = null;
@@ -162,6 +165,7 @@ export function createChat(tools: ShellTools) {
         if (isOpen()) say(messageOf(failure), 'failed');
         else toast(messageOf(failure), 'error');
       } finally {
+        clearTimeout(slow);
         sending = false;
         enable(true);
         field.readOnly = false;

@@ -111,8 +111,10 @@ test('releases that replace each other never mix on a page, and the new one take
   expect(await onPage(page)).toEqual(['a']); // its worker waits as long as this page is open
 
   await page.close();
-  const next = await context.newPage();
+  let next = page;
   await expect(async () => {
+    if (!next.isClosed()) await next.close(); // opened too soon, it holds the old worker
+    next = await context.newPage();
     await next.goto('/');
     expect(await onPage(next)).toEqual(['b']);
   }).toPass();

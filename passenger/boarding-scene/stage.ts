@@ -17,7 +17,14 @@ export type StageOptions = Partial<BoardingSceneOptions> & {modelUrl: string; mo
 
 export interface BoardingStageApi extends BoardingSceneApi {
   /** What the renderer has compiled, and what the first frame had to compile by itself: that should be nothing. */
-  debugPrograms(): {beforeFirst: number | null; now: number; firstFrame: string[]; depth: string[]; prepared: boolean};
+  debugPrograms(): {
+    beforeFirst: number | null;
+    now: number;
+    firstFrame: string[];
+    depth: string[];
+    prepared: boolean;
+    preparing: boolean;
+  };
 }
 
 export interface BoardingStage {
@@ -272,6 +279,7 @@ export function createBoardingStage(
         firstFrame: byFirstFrame.map(({name, cacheKey}) => `${name} ${cacheKey}`),
         depth: (before ?? []).map(({cacheKey}) => cacheKey).filter(key => /^ ?depth/.test(key)),
         prepared: studio !== null,
+        preparing: surface?.preparing === true,
       };
     },
 

@@ -42,6 +42,8 @@ import {compileShadowDepth, compileWith, uploadTextures, type View} from './warm
 export interface Surface extends View {
   environment: WebGLRenderTarget | null;
   shadows: HeroShadows | null;
+  /** The car stands there, and its programs are being compiled or are there already. */
+  preparing?: boolean;
   /** Let go of what only helps until the first frame is drawn. */
   releases: (() => void)[];
 }
@@ -129,6 +131,7 @@ export function* buildStudio(
   const studio = furnish(surface, {...stage, ...road, ...lamps, ...cabin}, model);
   mark('build:model');
   yield;
+  surface.preparing = true;
   yield compileWith(surface, model.root, null);
   yield compileWith(surface, scene, null);
   yield compileWith(surface, scene, road.reflection.getRenderTarget());

@@ -17,7 +17,8 @@ test('the taxi that arrives has a window, which the passenger may leave and take
 }) => {
   test.slow(); // the ride's map is drawn by the processor
   await page.addInitScript({
-    content: 'globalThis.dialled = []; globalThis.OstrelNativeDial = {openDialer: phone => dialled.push(phone) > 0}',
+    content: `Object.defineProperty(navigator, 'deviceMemory', {value: 2});
+      globalThis.dialled = []; globalThis.OstrelNativeDial = {openDialer: phone => dialled.push(phone) > 0}`,
   });
   const fetched: string[] = [];
   page.on('request', request => fetched.push(request.url()));
@@ -70,6 +71,7 @@ test('the taxi that arrives has a window, which the passenger may leave and take
   await expect(page.locator('#rate-total')).toHaveText(/^\d+,\d\d €$/);
   await expect(page.locator('#boarding-experience')).toBeHidden();
 
+  // a weak phone keeps to the picture
   expect(fetched.filter(address => /boarding-scene|boarding\.glb/.test(address))).toEqual([]);
   // the map may ask for the way of a ride that has just ended
   expect(consoleProblems.filter(problem => !problem.includes('409'))).toEqual([]);

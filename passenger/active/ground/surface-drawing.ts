@@ -7,8 +7,8 @@ import {GROUND_PLANE, type WorldSurfaceBatch} from './world-surface-geometry.ts'
 import {
   RELIEF_MODE,
   type SurfaceLook,
-  WORLD_SURFACE_VERTEX_SHADER,
   worldSurfaceFragmentShader,
+  worldSurfaceVertexShader,
 } from './world-surface-shaders.ts';
 
 const UNIFORMS = [
@@ -83,7 +83,7 @@ export class SurfaceDrawing {
     this.#program = linkProgram(
       gl,
       'City surface',
-      WORLD_SURFACE_VERTEX_SHADER,
+      worldSurfaceVertexShader(look),
       worldSurfaceFragmentShader(look),
       'City surface shader link failed',
     );

@@ -18,6 +18,8 @@ import {
   type GroundLine,
   LAST,
   type NodeCuts,
+  type Promenades,
+  stopAtPromenades,
   surfaceLines,
   unitCircle,
   worldSurfaceCapSegments,
@@ -57,6 +59,7 @@ export interface MeshNeighbours {
   /** Edges are drawn, and end where another ribbon begins. */
   readonly relief?: boolean;
   readonly cuts?: NodeCuts | null;
+  readonly promenades?: Promenades | null;
 }
 
 /** Null for a feature whose geometry does not suit its layer. */
@@ -75,7 +78,7 @@ export function surfaceMesh(
   const lines = surfaceLines(feature, prepared);
   if (!lines.length) return null;
 
-  const {butt = null, relief = false, cuts = null} = neighbours;
+  const {butt = null, relief = false, cuts = null, promenades = null} = neighbours;
   const style = roadReliefStyle(feature);
   const hasFans = relief && style !== RELIEF.none;
   const isOdd = hasFans && isOddTile(feature);
@@ -85,10 +88,13 @@ export function surfaceMesh(
     code: surfaceCode(record, isOdd ? 0.5 : 0),
     hasFans,
   };
-  const parts = lines.map((line, i): RibbonPart => {
+  const isCarriageway = style === RELIEF.pavedKerb || style === RELIEF.kerb;
+  const parts = lines.map((mapped, i): RibbonPart => {
+    const [line, stopped] = promenades && isCarriageway ? stopAtPromenades(record, mapped, promenades) : [mapped, 0];
     const isRing = hasFans && line.length > 3 && samePoint(line[0], line.at(-1));
     const others = line.map(point => (hasFans && cuts ? outerDirections(record, ribbon, cuts, point) : []));
-    return {line, isRing, butt: butt?.[i] ?? 0, segments: capSegments(line, ribbon.half, view), others};
+    const segments = capSegments(mapped, ribbon.half, view);
+    return {line, isRing, butt: (butt?.[i] ?? 0) | stopped, stopped, segments, others};
   });
   return remembered(prepared, keyOf(parts, hasFans, isOdd), () => ribbonMesh(feature, ribbon, parts));
 }
@@ -137,6 +143,8 @@ function keyOf(parts: readonly RibbonPart[], hasFans: boolean, isOdd: boolean): 
   return [
     parts.map(({segments}) => segments.join(',')).join('|'),
     parts.some(({butt}) => butt) && text('butt', ({butt}) => butt, ','),
+    parts.some(({stopped}) => stopped) &&
+      text('stop', ({line, stopped}) => (stopped ? [line[0], line.at(-1)].map(at => at?.map(Math.fround)).join() : '')),
     parts.some(({isRing}) => isRing) && text('ring', ({isRing}) => Number(isRing), ','),
     isOdd && '|odd',
     hasFans && '|fans',
@@ -182,6 +190,8 @@ interface RibbonPart {
   /** Its first and last point are one join. */
   readonly isRing: boolean;
   readonly butt: number;
+  /** Ends that were moved back. */
+  readonly stopped: number;
   /** Of the whole circle at each point. */
   readonly segments: readonly number[];
   /** Directions of the ribbons that take over at each point. */

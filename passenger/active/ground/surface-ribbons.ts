@@ -101,33 +101,33 @@ export const LAST = 2;
 const SAME_PLACE = 0.05; // m
 const CELL = 0.5; // m
 
-/** Places with the name of the way that they belong to. */
-class Places {
-  readonly #cells = new Map<string, {at: GroundPoint; owner: unknown}[]>();
+/** Finds what lies at a place, whose position is never quite the same in two tiles. */
+class Places<Value> {
+  readonly #cells = new Map<number, {at: GroundPoint; value: Value}[]>();
 
-  add(at: GroundPoint, owner: unknown): void {
-    const cell = this.#cell(at, 0, 0);
+  add(at: GroundPoint, value: Value): void {
+    const cell = cellOf(at, 0, 0);
     const list = this.#cells.get(cell);
-    if (list) list.push({at, owner});
-    else this.#cells.set(cell, [{at, owner}]);
+    if (list) list.push({at, value});
+    else this.#cells.set(cell, [{at, value}]);
   }
 
-  #cell([x, y]: GroundPoint, right: number, down: number): string {
-    return `${Math.floor(x / CELL) + right}:${Math.floor(y / CELL) + down}`;
-  }
-
-  /** A place here that belongs to somebody else. */
-  hasOther(at: GroundPoint, owner: unknown): boolean {
+  /** `reach` is no more than a cell. */
+  near(at: GroundPoint, reach = SAME_PLACE): Value[] {
+    const found: Value[] = [];
     for (let right = -1; right <= 1; right++) {
       for (let down = -1; down <= 1; down++) {
-        for (const place of this.#cells.get(this.#cell(at, right, down)) ?? []) {
-          if (place.owner !== owner && samePlace(place.at, at)) return true;
+        for (const place of this.#cells.get(cellOf(at, right, down)) ?? []) {
+          if (Math.hypot(place.at[0] - at[0], place.at[1] - at[1]) <= reach) found.push(place.value);
         }
       }
     }
-    return false;
+    return found;
   }
 }
+
+const cellOf = ([x, y]: GroundPoint, right: number, down: number) =>
+  (Math.floor(x / CELL) + right) * 2 ** 26 + Math.floor(y / CELL) + down;
 
 const samePlace = (a: GroundPoint, b: GroundPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]) <= SAME_PLACE;
 
@@ -148,9 +148,9 @@ export function worldSurfaceSquareEnds(
   entries: readonly SurfaceEntry[],
   {portals = true}: {portals?: boolean} = {},
 ): (readonly number[] | null)[] {
-  const mouths = new Places();
-  const promenades = new Places();
-  const walkways = new Places();
+  const mouths = new Places<true>();
+  const promenades = new Places<unknown>();
+  const walkways = new Places<unknown>();
   const hasMouths = portals && entries.some(({record}) => isTunnel(record.feature));
   for (const {record, prepared} of entries) {
     const {feature} = record;
@@ -162,7 +162,7 @@ export function worldSurfaceSquareEnds(
     if (!isPromenade && !isWalkway && !isMouth) continue;
     for (const line of mappedLines(feature, prepared)) {
       for (const [, end] of endsOf(line)) {
-        if (isMouth) mouths.add(end, null);
+        if (isMouth) mouths.add(end, true);
         if (isPromenade) promenades.add(end, way);
       }
       if (isWalkway) for (const point of line) walkways.add(point, way);
@@ -176,11 +176,10 @@ export function worldSurfaceSquareEnds(
     const style = hasMouths ? roadReliefStyle(feature) : RELIEF.none;
     const isPromenade = pedestrianClearance(feature.properties) !== null;
     if (!style && !isPromenade) return null;
+    const goesOn = (ways: Places<unknown>, end: GroundPoint) => ways.near(end).some(other => other !== way);
     const isSquare = (end: GroundPoint) =>
-      (style !== RELIEF.none &&
-        mouths.hasOther(end, undefined) &&
-        !(style === RELIEF.walkway && walkways.hasOther(end, way))) ||
-      (isPromenade && !promenades.hasOther(end, way));
+      (style !== RELIEF.none && mouths.near(end).length > 0 && !(style === RELIEF.walkway && goesOn(walkways, end))) ||
+      (isPromenade && !goesOn(promenades, end));
     const ends = mappedLines(feature, prepared).map(line =>
       endsOf(line).reduce((bits, [bit, end]) => (isSquare(end) ? bits | bit : bits), 0),
     );
@@ -209,10 +208,24 @@ export const cutsAt = (cuts: NodeCuts, [x, y]: GroundPoint): readonly NodeCut[] 
 
 export function worldSurfaceNodeCuts(entries: readonly SurfaceEntry[]): NodeCuts {
   const nodes = new Map<number, Map<number, NodeCut[]>>();
+  for (const [point, cut] of nodeCutsOf(entries)) {
+    const column = nodes.get(point[0]) ?? new Map<number, NodeCut[]>();
+    const list = column.get(point[1]) ?? [];
+    list.push(cut);
+    nodes.set(point[0], column.set(point[1], list));
+  }
+  return nodes;
+}
+
+/** Every direction in which a kerbed ribbon leaves one of its points. */
+function* nodeCutsOf(
+  entries: readonly SurfaceEntry[],
+  isWanted: (feature: SurfaceFeature) => boolean = () => true,
+): Generator<[GroundPoint, NodeCut]> {
   for (const {record, prepared} of entries) {
     const {feature} = record;
     const style = isArea(feature) ? RELIEF.none : roadReliefStyle(feature);
-    if (!style) continue;
+    if (!style || !isWanted(feature)) continue;
     const ribbon = {half: featureWidth(feature) / 2, isWalkway: style === RELIEF.walkway, record};
     for (const line of surfaceLines(feature, prepared)) {
       for (const [i, point] of line.entries()) {
@@ -220,14 +233,70 @@ export function worldSurfaceNodeCuts(entries: readonly SurfaceEntry[]): NodeCuts
           if (!neighbour) continue;
           const [dx, dy] = [neighbour[0] - point[0], neighbour[1] - point[1]];
           const length = Math.hypot(dx, dy);
-          if (length < 0.01) continue;
-          const column = nodes.get(point[0]) ?? new Map<number, NodeCut[]>();
-          const list = column.get(point[1]) ?? [];
-          list.push({dx, dy, length, ...ribbon});
-          nodes.set(point[0], column.set(point[1], list));
+          if (length >= 0.01) yield [point, {dx, dy, length, ...ribbon}];
         }
       }
     }
   }
-  return nodes;
+}
+
+// ── Streets that end on a promenade ──────────────────────────────────────────────────────────────────────────────
+
+const MEETING = 0.3; // m; a way's places in two sources differ by so much
+const ACROSS = 0.7; // cosine of the flattest angle at which a street meets a promenade
+const KEPT = 1; // m of a street that stay of its last stretch
+
+const isPedestrian = ({layer, properties}: SurfaceFeature) =>
+  layer.id === 'paths' && properties['class'] === 'pedestrian';
+
+/** The points of pedestrian streets, and the streets that touch them. */
+export type Promenades = Places<NodeCut>;
+
+export function promenadesOf(entries: readonly SurfaceEntry[]): Promenades | null {
+  if (!entries.some(({record}) => isPedestrian(record.feature))) return null;
+  const stone = new Places<NodeCut>();
+  for (const [point, cut] of nodeCutsOf(entries, isPedestrian)) stone.add(point, cut);
+  const meetings = new Places<NodeCut>();
+  for (const [point, cut] of nodeCutsOf(entries, feature => feature.layer.id !== 'paths')) {
+    const met = stone.near(point, MEETING);
+    if (!met.length) continue;
+    for (const other of [cut, ...met]) meetings.add(point, other);
+  }
+  return meetings;
+}
+
+/**
+ * A street that only ends on a pedestrian street stops at its edge, or its kerbs would run to the middle of the stone.
+ * Answers the shortened line and the bits of the ends that were cut.
+ */
+export function stopAtPromenades(
+  record: SurfaceRecord,
+  line: GroundLine,
+  promenades: Promenades,
+): [GroundLine, number] {
+  const points = [...line];
+  const way = record.feature.properties['source_feature_id'] ?? record;
+  const isOther = ({record: other}: NodeCut) => (other.feature.properties['source_feature_id'] ?? other) !== way;
+  let stopped = 0;
+  for (const [bit, end] of endsOf(line)) {
+    const [at, next] = bit === FIRST ? [0, 1] : [line.length - 1, line.length - 2];
+    const [x, y] = line[next] ?? end;
+    const length = Math.hypot(x - end[0], y - end[1]);
+    const [ux, uy] = [(x - end[0]) / length, (y - end[1]) / length];
+    const others = length > KEPT ? promenades.near(end, MEETING).filter(isOther) : [];
+    if (others.some(({isWalkway}) => !isWalkway)) continue;
+
+    let [left, right] = [0, 0]; // how far the stone reaches along the street, on its two sides
+    for (const {dx, dy, length: reach, half} of others) {
+      const [along, aside] = [(dx * ux + dy * uy) / reach, (dx * uy - dy * ux) / reach];
+      if (Math.abs(along) > ACROSS) continue;
+      if (aside > 0) left = Math.max(left, half / aside);
+      else right = Math.max(right, half / -aside);
+    }
+    const stone = Math.min(left, right); // it must go on to both sides
+    if (!stone || stone > length - KEPT) continue;
+    points[at] = [end[0] + ux * stone, end[1] + uy * stone];
+    stopped |= bit;
+  }
+  return stopped ? [points, stopped] : [line, 0];
 }

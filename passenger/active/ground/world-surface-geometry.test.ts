@@ -71,6 +71,56 @@ test('a side street ends at the middle of the main road, without a round end acr
   expect(depthAt(wide.vertices.subarray(wide.reliefStart * VERTEX), [1, -4])).toBe(1);
 });
 
+test('a street that only ends on a promenade stops at its edge', () => {
+  const stone = {class: 'pedestrian', width_m: 10, source_feature_id: 'way:1'};
+  const promenade = road(
+    [
+      [0, -50],
+      [0, 0],
+      [0, 50],
+    ],
+    stone,
+    {},
+    'paths',
+  );
+  const street = road(
+    [
+      [0, 0],
+      [60, 0],
+    ],
+    {source_feature_id: 'way:2'},
+  );
+  const depths = (...features: SurfaceFeature[]) => {
+    const ground = surfaces(build(features));
+    return [4.9, 5.1].map(x => depthAt(ground, [x, 1]));
+  };
+  expect(depths(promenade, street)).toEqual([1, 1]);
+  expect(
+    depths(
+      promenade,
+      street,
+      road([
+        [0, 0],
+        [-60, 0],
+      ]),
+    ),
+  ).toEqual([2, 1]); // it goes on beyond the stone
+  expect(
+    depths(
+      road(
+        [
+          [0, 0],
+          [0, 50],
+        ],
+        stone,
+        {},
+        'paths',
+      ),
+      street,
+    ),
+  ).toEqual([2, 1]); // or the stone ends here
+});
+
 test('a roundabout has a join where its ring closes, and no ends', () => {
   const ring = Array.from({length: 13}, (_, i): [number, number] => {
     const angle = (i % 12) * (Math.PI / 6);

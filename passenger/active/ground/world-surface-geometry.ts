@@ -6,7 +6,7 @@ import {type PreparedSurface, prepareSurface} from './prepared-surface.ts';
 import {isGreen, SURFACE, type SurfaceFeature} from './surface-features.ts';
 import {type SurfaceMesh, surfaceMesh, TRIANGLE, VERTEX} from './surface-mesh.ts';
 import {type SurfaceRecord, surfaceBounds, worldSurfaceFeatureRecords} from './surface-records.ts';
-import {worldSurfaceNodeCuts, worldSurfaceSquareEnds} from './surface-ribbons.ts';
+import {promenadesOf, worldSurfaceNodeCuts, worldSurfaceSquareEnds} from './surface-ribbons.ts';
 import type {SurfaceGeometryCache} from './world-surface-cache.ts';
 
 /** The ground of a view: one plain, then every surface in painting order, four floats for each vertex. */
@@ -77,9 +77,10 @@ export function worldSurfaceGeometry(
 
   const ends = worldSurfaceSquareEnds(entries, {portals: relief});
   const cuts = relief ? worldSurfaceNodeCuts(entries) : null;
+  const promenades = relief ? promenadesOf(entries) : null;
   const candidates: Candidate[] = [];
   for (const [i, {record, prepared, extent}] of entries.entries()) {
-    const whole = surfaceMesh(record, prepared, {origin, lod}, {butt: ends[i] ?? null, relief, cuts});
+    const whole = surfaceMesh(record, prepared, {origin, lod}, {butt: ends[i] ?? null, relief, cuts, promenades});
     cache?.put(record.key, prepared); // it has grown
     const mesh = whole && clipSurfaceMesh(whole, clip, extent);
     if (mesh?.vertices.length) candidates.push({record, mesh});

@@ -28,7 +28,8 @@ export const RELIEF_MODE = {
   band: 5, // by the painting order, within the kerb's bands
 } as const;
 
-export const WORLD_SURFACE_VERTEX_SHADER = `#version 300 es
+export function worldSurfaceVertexShader(look: SurfaceLook): string {
+  return `#version 300 es
 precision highp float;
 precision highp int;
 layout(location = 0) in vec3 position;
@@ -37,18 +38,22 @@ layout(location = 2) in vec4 edge;
 uniform mat4 matrix;
 uniform float reliefDraw;
 uniform float reliefInstance;
-flat out int materialCode;
+uniform float themeWeight;
+flat out int surface;
+flat out vec3 surfaceBase;
+flat out vec3 surfaceFinish; // roughness, satin roughness, coat
 flat out int paintIndex;
 flat out ivec3 relief; // pass, tier, style
 flat out vec4 ribbon; // half width, expansion, cap, tie between tiles
 out vec4 rimAndBand;
 out vec3 worldPosition;
 ${roadReliefVertexGLSL(ROAD_RELIEF_SCALE, ROAD_RELIEF_CAP)}
+${surfaceMaterialGLSL(look)}
 const int PASSES[7] = int[7](${ROAD_RELIEF_PASSES.join(', ')});
 const int TIERS[7] = int[7](${ROAD_RELIEF_TIERS.join(', ')});
 
 void main() {
-  materialCode = int(material);
+  setSurfaceMaterial(int(material));
   paintIndex = gl_VertexID / 3;
   int drawn = reliefDraw > 0.5 ? gl_InstanceID + int(reliefInstance + 0.5) : 6;
   float side = drawn == 1 || drawn == 3 ? -1.0 : 1.0;
@@ -63,6 +68,7 @@ void main() {
   gl_Position = matrix * vec4(worldPosition, 1.0);
 }
 `;
+}
 
 export interface SurfaceLook {
   /** Kerbs, mapped grounds in colours of their own, and water that mirrors the sky. */
@@ -80,14 +86,41 @@ function materialArrays(name: string, table: MaterialTable): string {
 const vec3 ${name}_FINISH[${surfaces.length}] = ${list('vec3', item => [item.roughness, item.satinRoughness, item.coat])};`;
 }
 
-export function worldSurfaceFragmentShader({relief, regional, operationalDriver}: SurfaceLook): string {
-  const when = (condition: boolean, text: string, otherwise = '') => (condition ? text : otherwise);
+/**
+ * What a surface is made of at the present theme. It is the same all over a triangle, and looking it up for every pixel
+ * would cost more than all its light.
+ */
+function surfaceMaterialGLSL({relief, operationalDriver}: SurfaceLook): string {
   const {grass, woodland, park, pedestrian_area: square} = MAPPED_SURFACES;
   const lightPath = SOFT_LIGHT_MATERIALS[SURFACE.path]?.color ?? [0, 0, 0];
+  const stoneTone = `if (stone) base += ${STONE_TONE_GLSL};`;
+  const tones = `${mappedSurfaceToneGLSL()}
+  if (stone && surface != ${SURFACE.path}) base += ${STONE_TONE_GLSL};
+  ${walkwayToneGLSL(lightPath)}`;
+  return `${materialArrays('NIGHT', graphiteMaterials(operationalDriver))}
+${materialArrays('DAY', SOFT_LIGHT_MATERIALS)}
+void setSurfaceMaterial(int code) {
+  bool stone = code >= 16;
+  int surfaceMaterial = stone ? code - 16 : code;
+  surface = surfaceMaterial;
+  if (surface == ${grass} || surface == ${woodland} || surface == ${park}) surface = ${SURFACE.park};
+  if (surface == ${square}) surface = ${SURFACE.built};
+  vec3 base = themeWeight >= 1.0 ? DAY_COLOR[surface] : mix(NIGHT_COLOR[surface], DAY_COLOR[surface], themeWeight);
+  surfaceFinish = mix(NIGHT_FINISH[surface], DAY_FINISH[surface], themeWeight);
+  ${relief ? tones : stoneTone}
+  surfaceBase = base;
+}
+`;
+}
+
+export function worldSurfaceFragmentShader({relief, regional}: SurfaceLook): string {
+  const when = (condition: boolean, text: string) => (condition ? text : '');
   return `#version 300 es
 precision highp float;
 precision highp int;
-flat in int materialCode;
+flat in int surface;
+flat in vec3 surfaceBase;
+flat in vec3 surfaceFinish;
 flat in int paintIndex;
 flat in ivec3 relief;
 flat in vec4 ribbon;
@@ -105,27 +138,11 @@ ${SCENE_DIFFUSE_GLSL}
 ${GRAPHITE_SATIN_GLSL}
 ${ROAD_RELIEF_GLSL}
 ${when(relief, ROAD_RELIEF_DEPTH_GLSL)}
-${materialArrays('NIGHT', graphiteMaterials(operationalDriver))}
-${materialArrays('DAY', SOFT_LIGHT_MATERIALS)}
 
 vec3 surfaceColor(vec3 view) {
-  bool stone = materialCode >= 16;
-  int surfaceMaterial = stone ? materialCode - 16 : materialCode;
-  int surface = surfaceMaterial;
-  if (surface == ${grass} || surface == ${woodland} || surface == ${park}) surface = ${SURFACE.park};
-  if (surface == ${square}) surface = ${SURFACE.built};
-  vec3 base = themeWeight >= 1.0 ? DAY_COLOR[surface] : mix(NIGHT_COLOR[surface], DAY_COLOR[surface], themeWeight);
-  vec3 finish = mix(NIGHT_FINISH[surface], DAY_FINISH[surface], themeWeight);
-  ${when(
-    relief,
-    `${mappedSurfaceToneGLSL()}
-  if (stone && surface != ${SURFACE.path}) base += ${STONE_TONE_GLSL};
-  ${walkwayToneGLSL(lightPath)}`,
-    `if (stone) base += ${STONE_TONE_GLSL};`,
-  )}
   vec3 up = vec3(0.0, 0.0, 1.0);
-  vec3 color = sceneThemeShade(base, up, light, view, sceneThemeDiffuseAB(finish.x))
-    + graphiteSatin(up, light, view, finish.y, finish.z);
+  vec3 color = sceneThemeShade(surfaceBase, up, light, view, sceneThemeDiffuseAB(surfaceFinish.x))
+    + graphiteSatin(up, light, view, surfaceFinish.y, surfaceFinish.z);
   ${when(
     relief,
     `if (surface == ${SURFACE.water}) {

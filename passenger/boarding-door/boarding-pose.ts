@@ -23,10 +23,11 @@ export interface BoardingPose {
   done: boolean;
 }
 
+/** Nothing moves before the picture of the parked car has faded. */
 const BOARDING = {
-  light: {from: 150, to: 600}, // comes on as the latch opens
-  door: {from: 250, to: 1450}, // after the picture of the parked car has faded
-  view: {from: 0, to: 1700},
+  light: {from: 450, to: 900}, // comes on as the latch opens
+  door: {from: 500, to: 1700},
+  view: {from: 400, to: 1950},
 };
 const DEPARTING = {
   door: {from: 0, to: 560},

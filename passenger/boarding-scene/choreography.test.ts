@@ -26,7 +26,7 @@ test('a car that rolls in opens its door when it has come, whatever was asked fo
 test('a departure interrupts everything, and closes the door from where it is', () => {
   const {car, begun, after} = play();
   car.ask('boarding');
-  const {door} = after(800);
+  const {door} = after(1100);
   expect(door).toBeGreaterThan(0.2);
   expect(door).toBeLessThan(0.8);
   car.ask('departing');

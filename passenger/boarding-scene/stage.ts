@@ -86,7 +86,9 @@ export function createBoardingStage(
       const loading = loadModel(modelUrl, options.modelBytes ?? null);
       loading.catch(() => {}); // heard by the step that needs the model
       options.modelBytes = null;
-      studio = await schedule.run(buildStudio(made, loading, attach));
+      const built = await schedule.run(buildStudio(made, loading, attach));
+      if (disposed) return false;
+      studio = built;
       const late = performance.now() - mountedAt > (hooks.arriveWithin ?? ARRIVAL_WINDOW_MS);
       if (late) play.endArrival();
       enter();

@@ -61,7 +61,7 @@ export const PASSENGER_NATIVE_GRAPHITE: NativePalette = Object.freeze({
   waterway: '#143145',
   path: '#030303',
   tunnel: '#2e2e2e',
-  building: '#161717',
+  building: '#1b1c1c',
   footprint: '#2b2d30',
   footprintEdge: '#18191b',
 });
@@ -337,7 +337,8 @@ function litSurface(index: number, t: number, operationalDriver: boolean): Rgb {
 }
 
 /** Measured against the lit walls of the close city, which come over the renderer's own from zoom 16.8. */
-const lightIntensity = (t: number, operationalDriver: boolean) => (operationalDriver ? 0.8 - 0.52 * t : 0.6 - 0.18 * t);
+const lightIntensity = (t: number, operationalDriver: boolean) =>
+  operationalDriver ? 0.8 - 0.52 * t : 0.36 + 0.06 * t;
 
 /** The paint under which the renderer, lighting a flat roof in its own way, shows the roof that we would draw. */
 function volumePaint(roof: Rgb, intensity: number): Rgb {

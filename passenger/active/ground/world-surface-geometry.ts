@@ -55,6 +55,19 @@ export function worldSurfaceGeometry(
   center: LngLat,
   options: GeometryOptions = {},
 ): WorldSurfaceBatch {
+  const steps = worldSurfaceGeometrySteps(features, center, options);
+  for (;;) {
+    const {done, value} = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same in small steps, between which the page may do something else. */
+export function* worldSurfaceGeometrySteps(
+  features: readonly SurfaceFeature[],
+  center: LngLat,
+  options: GeometryOptions = {},
+): Generator<void, WorldSurfaceBatch> {
   const {radius = 1100, maxFeatures = 2400, maxVertices = 160_000, cache = null, lod = null, relief = true} = options;
   const origin = toLocalMetres(center);
   const clip = usableBounds(options.clipBounds);
@@ -73,6 +86,7 @@ export function worldSurfaceGeometry(
     } else {
       entries.push({record, prepared, extent});
     }
+    yield;
   }
 
   const ends = worldSurfaceSquareEnds(entries, {portals: relief});
@@ -84,6 +98,7 @@ export function worldSurfaceGeometry(
     cache?.put(record.key, prepared); // it has grown
     const mesh = whole && clipSurfaceMesh(whole, clip, extent);
     if (mesh?.vertices.length) candidates.push({record, mesh});
+    yield;
   }
 
   const painted = withinBudget(candidates, maxFeatures, maxVertices);

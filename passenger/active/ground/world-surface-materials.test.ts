@@ -14,7 +14,10 @@ const LAYERS: Record<string, {source: string; type: string}> = {
 };
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 /** The coat over a small city of one street and one park; the camera looks straight down on 400 × 400 m. */
 function coatOver(options: WorldSurfaceOptions = {}, gl = {}) {
@@ -189,6 +192,21 @@ test('a low tier shows the flat ground, and the same tier again needs no new one
   layer.setQuality('high');
   settle();
   expect([frame(), last().meshBuildMs]).toEqual([DRAWN, 0]);
+});
+
+test('a large view is meshed piece by piece, and a hand on the map stops that', () => {
+  let time = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (time += 5));
+  const {frame, settle, hand, last, layer} = coatOver({deferPreparation: true});
+  vi.advanceTimersByTime(140);
+  expect([last()?.state, frame()]).toEqual([undefined, NOTHING]);
+  hand.isDown = true;
+  settle();
+  expect(last()?.state).toBeUndefined();
+  hand.isDown = false;
+  layer.schedule();
+  settle();
+  expect([last().features, frame()]).toEqual([2, {draws: 1, uploads: 1}]);
 });
 
 test('tree cover of the caller lies over the parks until other cover comes', () => {

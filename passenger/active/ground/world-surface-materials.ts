@@ -27,7 +27,7 @@ import {
   worldSurfaceViewProfile,
   worldSurfaceViewRadius,
 } from './world-surface-cache.ts';
-import {type WorldSurfaceBatch, worldSurfaceGeometry} from './world-surface-geometry.ts';
+import {type WorldSurfaceBatch, worldSurfaceGeometrySteps} from './world-surface-geometry.ts';
 
 const ID = 'world-surface-materials';
 const STREETS = ['roads', 'roads-detail', 'roads-tunnel', 'paths'];
@@ -35,6 +35,7 @@ const STREETS = ['roads', 'roads-detail', 'roads-tunnel', 'paths'];
 const SEEN = 0.0005; // weight below which nothing is drawn
 const STALE_MS = 600; // changed ground may still be shown so long
 const IDLE_MS = 200;
+const SLICE_MS = 8;
 const SAME_GROUND = 16; // m that a camera near the horizon moves over one batch
 const LONGEST_BUILD = 60_000; // ms, as reported
 
@@ -141,7 +142,8 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
   let resident: GroundCoverage | null = null;
   let stats: Record<string, unknown> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let idle: number | undefined;
+  /** Calls off what waits for a quiet moment of the page. */
+  let callOff: (() => void) | null = null;
   let order = {text: '', isFirst: true, depthRange: null as ArrayLike<number> | null};
 
   const matrix = new Float32Array(16);
@@ -199,19 +201,27 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
   // ── When it is looked at ───────────────────────────────────────────────────────────────────────────────────────
 
   function schedule(): void {
-    if (!map || !isActive() || timer !== undefined || idle !== undefined || isInteracting()) return;
+    if (!map || !isActive() || timer !== undefined || callOff || isInteracting()) return;
     timer = setTimeout(() => {
       timer = undefined;
       if (!isActive() || isInteracting()) return;
-      if (!deferPreparation || typeof requestIdleCallback !== 'function') return refresh();
-      idle = requestIdleCallback(
-        () => {
-          idle = undefined;
-          refresh();
-        },
-        {timeout: IDLE_MS},
-      );
+      if (deferPreparation && typeof requestIdleCallback === 'function') whenQuiet(refresh);
+      else refresh();
     }, worldSurfaceViewProfile(map.getZoom()).cadence);
+  }
+
+  function whenQuiet(work: () => void): void {
+    const run = () => {
+      callOff = null;
+      work();
+    };
+    if (typeof requestIdleCallback === 'function') {
+      const request = requestIdleCallback(run, {timeout: IDLE_MS});
+      callOff = () => cancelIdleCallback(request);
+    } else {
+      const next = setTimeout(run);
+      callOff = () => clearTimeout(next);
+    }
   }
 
   const queue = () => schedule();
@@ -256,12 +266,23 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
       report({state: 'native-overview', drawCalls: 0});
       return;
     }
+    stopWaiting();
+    attempt(map, prepare);
+  }
+
+  function attempt(on: RendererMap, work: (map: RendererMap) => void): void {
     try {
-      prepare(map);
-      troubled = false;
+      work(on);
     } catch (failure) {
-      handBack(map, failure);
+      handBack(on, failure);
     }
+  }
+
+  function stopWaiting(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    callOff?.();
+    callOff = null;
   }
 
   /** The renderer's flat ground is seen again until a later preparation succeeds. */
@@ -320,40 +341,67 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     if (accepted && sameKeys(keys, accepted.keys) && validCoverage()) {
       if (signature === accepted.signature || selectionSignature === accepted.selectionSignature) {
         accepted = {...accepted, revision, sourceKey: reader.sourceKey};
+        troubled = false;
         reconcile();
         reuse();
         return;
       }
     }
 
-    const selected = performance.now();
-    const batch = worldSurfaceGeometry([], [lng, lat], {
+    const steps = worldSurfaceGeometrySteps([], [lng, lat], {
       ...{radius, records, clipBounds: coverage, relief: roadRelief},
       ...{cache: geometry, lod: profile.lod},
     });
-    const built = performance.now();
-    commit(from, batch, {
+    const ground: Omit<AcceptedGround, 'count'> = {
       ...{coverage, keys, signature, selectionSignature, revision, quality, lod, origin},
-      count: batch.vertices.length,
       sourceKey: reader.sourceKey,
       hasCanopy: canopyInView.length > 0,
       environment: regional && records.some(isEnvironment) ? environmentData(from) : undefined,
+    };
+    const selectionMs = performance.now() - started;
+    const detail = profile.overview ? 'overview' : 'close';
+    build(from, steps, 0, (batch, meshBuildMs) => {
+      viewKey = key;
+      commit(from, batch, {...ground, count: batch.vertices.length});
+      const {vertices: _, edges: __, ...counts} = batch;
+      const {hits: cacheHits, misses: cacheMisses, bytes: cacheBytes} = geometry.stats();
+      report(
+        {
+          ...counts,
+          ...{state: 'ready', drawCalls: 1, cacheHits, cacheMisses, cacheBytes, radius, detail},
+          meshBuildMs: Math.min(LONGEST_BUILD, rounded(meshBuildMs)),
+          selectionMs: rounded(selectionMs),
+          preparationMs: rounded(selectionMs + meshBuildMs),
+          coverage: {west, east, north, south},
+        },
+        true,
+      );
     });
-    viewKey = key;
-    const {vertices: _, edges: __, ...counts} = batch;
-    const {hits: cacheHits, misses: cacheMisses, bytes: cacheBytes} = geometry.stats();
-    report(
-      {
-        ...counts,
-        ...{state: 'ready', drawCalls: 1, cacheHits, cacheMisses, cacheBytes, radius},
-        meshBuildMs: Math.min(LONGEST_BUILD, rounded(built - selected)),
-        selectionMs: rounded(selected - started),
-        preparationMs: rounded(performance.now() - started),
-        detail: profile.overview ? 'overview' : 'close',
-        coverage: {west, east, north, south},
-      },
-      true,
-    );
+  }
+
+  /** Meshes as much as fits between two frames, and goes on in the page's next quiet moment. */
+  function build(
+    on: RendererMap,
+    steps: Generator<void, WorldSurfaceBatch>,
+    spent: number,
+    finish: (batch: WorldSurfaceBatch, meshBuildMs: number) => void,
+  ): void {
+    const started = performance.now();
+    for (;;) {
+      const step = steps.next();
+      const now = performance.now() - started;
+      if (step.done) {
+        finish(step.value, spent + now);
+        return;
+      }
+      if (deferPreparation && now > SLICE_MS) {
+        whenQuiet(() => {
+          // A hand on the map comes first; what is meshed so far stays in the cache for the next refresh.
+          if (isActive() && !isInteracting()) attempt(on, () => build(on, steps, spent + now, finish));
+        });
+        return;
+      }
+    }
   }
 
   /** A follow camera looks far along the street: a few metres change nothing that it sees. */
@@ -368,7 +416,9 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     pending = drawing.pack(batch, ground.coverage);
     display?.set('pending-upload', pending.data.byteLength);
     accepted = ground;
+    troubled = false;
     reconcile();
+    dirty = ground.revision !== revision; // tiles came while it was built
     from.triggerRepaint();
   }
 
@@ -485,8 +535,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     onRemove(removed, gl) {
       if (state === 'removed') return;
       state = 'removed';
-      clearTimeout(timer);
-      if (idle !== undefined) cancelIdleCallback?.(idle);
+      stopWaiting();
       for (const event of ['move', 'idle'] as const) removed.off(event, queue);
       removed.off('resize', resized);
       removed.off('sourcedata', content);

@@ -41,13 +41,14 @@ uniform float reliefInstance;
 uniform float themeWeight;
 flat out int surface;
 flat out vec3 surfaceBase;
-flat out vec3 surfaceFinish; // roughness, satin roughness, coat
+flat out vec4 surfaceFinish; // two of the diffuse light, satin roughness, coat
 flat out int paintIndex;
 flat out ivec3 relief; // pass, tier, style
 flat out vec4 ribbon; // half width, expansion, cap, tie between tiles
 out vec4 rimAndBand;
 out vec3 worldPosition;
 ${roadReliefVertexGLSL(ROAD_RELIEF_SCALE, ROAD_RELIEF_CAP)}
+${SCENE_DIFFUSE_GLSL}
 ${surfaceMaterialGLSL(look)}
 const int PASSES[7] = int[7](${ROAD_RELIEF_PASSES.join(', ')});
 const int TIERS[7] = int[7](${ROAD_RELIEF_TIERS.join(', ')});
@@ -106,7 +107,8 @@ void setSurfaceMaterial(int code) {
   if (surface == ${grass} || surface == ${woodland} || surface == ${park}) surface = ${SURFACE.park};
   if (surface == ${square}) surface = ${SURFACE.built};
   vec3 base = themeWeight >= 1.0 ? DAY_COLOR[surface] : mix(NIGHT_COLOR[surface], DAY_COLOR[surface], themeWeight);
-  surfaceFinish = mix(NIGHT_FINISH[surface], DAY_FINISH[surface], themeWeight);
+  vec3 finish = mix(NIGHT_FINISH[surface], DAY_FINISH[surface], themeWeight);
+  surfaceFinish = vec4(sceneThemeDiffuseAB(finish.x), finish.yz);
   ${relief ? tones : stoneTone}
   surfaceBase = base;
 }
@@ -120,7 +122,7 @@ precision highp float;
 precision highp int;
 flat in int surface;
 flat in vec3 surfaceBase;
-flat in vec3 surfaceFinish;
+flat in vec4 surfaceFinish;
 flat in int paintIndex;
 flat in ivec3 relief;
 flat in vec4 ribbon;
@@ -130,6 +132,7 @@ uniform vec3 eye;
 uniform vec3 light;
 uniform vec4 cityView;
 uniform float detailWeight;
+uniform float reliefDraw;
 ${when(regional, 'uniform vec4 coverageBounds; // west, north, east, south')}
 out vec4 fragColor;
 ${CITY_DEPTH_GLSL}
@@ -141,8 +144,8 @@ ${when(relief, ROAD_RELIEF_DEPTH_GLSL)}
 
 vec3 surfaceColor(vec3 view) {
   vec3 up = vec3(0.0, 0.0, 1.0);
-  vec3 color = sceneThemeShade(surfaceBase, up, light, view, sceneThemeDiffuseAB(surfaceFinish.x))
-    + graphiteSatin(up, light, view, surfaceFinish.y, surfaceFinish.z);
+  vec3 color = sceneThemeShade(surfaceBase, up, light, view, surfaceFinish.xy)
+    + graphiteSatin(up, light, view, surfaceFinish.z, surfaceFinish.w);
   ${when(
     relief,
     `if (surface == ${SURFACE.water}) {
@@ -160,9 +163,13 @@ void main() {
   float halfWidth = ribbon.x;
   bool capped = ribbon.z > 0.5;
   vec2 rim = rimAndBand.xy;
-  bool onBand = !capped && (pass == 1 || pass == 2);
-  float edgeDistance = onBand ? rimAndBand.z : length(rim) * (halfWidth + ribbon.y) - halfWidth;
-  float footprint = max(fwidth(edgeDistance), 0.0001);
+  float edgeDistance = 0.0;
+  float footprint = 0.0001;
+  if (reliefDraw > 0.5) { // plain ground has no edge to be filtered
+    bool onBand = !capped && (pass == 1 || pass == 2);
+    edgeDistance = onBand ? rimAndBand.z : length(rim) * (halfWidth + ribbon.y) - halfWidth;
+    footprint = max(fwidth(edgeDistance), 0.0001);
+  }
   ${when(regional, 'vec2 feather = clamp(fwidth(worldPosition.xy) * 8.0, 0.001, 24.0);')}
   float gutter = roadReliefGutter(style, halfWidth);
   if (pass == 1 && (style == 0 || (capped && edgeDistance <= 0.0))) discard;

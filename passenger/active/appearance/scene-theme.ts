@@ -99,9 +99,7 @@ export const SCENE_THEME_GLSL = `
 uniform float themeWeight;
 vec3 sceneThemeDepthShade(vec3 color, vec3 world, vec3 eye, vec4 depthView) {
   vec3 fog = mix(vec3(${glslFloat(5 / 255)}), vec3(${SCENE_LIGHT_FOG.map(glslFloat).join(', ')}), themeWeight);
-  vec3 shaded = themeWeight <= 0.0
-    ? cityDepthShade(color, world, eye, depthView)
-    : cityDepthShade(color, world, eye, depthView, fog);
+  vec3 shaded = cityDepthShade(color, world, eye, depthView, fog);
   float rank = fract(52.9829189 * fract(0.06711056 * gl_FragCoord.x + 0.00583715 * gl_FragCoord.y));
   return clamp(shaded + (rank - 0.5) / 255.0, 0.0, 1.0);
 }

@@ -231,6 +231,6 @@ test('it leaves nothing behind', () => {
   layer.onRemove(renderer, gl);
   layer.onRemove(renderer, gl);
   expect([...events.values()].every(listeners => listeners.size === 0)).toBe(true);
-  expect([count('deleteBuffer'), count('deleteProgram'), count('deleteVertexArray')]).toEqual([1, 1, 2]);
+  expect([count('deleteBuffer'), count('deleteProgram'), count('deleteVertexArray')]).toEqual([1, 4, 2]);
   expect(frame()).toEqual(NOTHING);
 });

@@ -28,48 +28,12 @@ export const RELIEF_MODE = {
   band: 5, // by the painting order, within the kerb's bands
 } as const;
 
-export function worldSurfaceVertexShader(look: SurfaceLook): string {
-  return `#version 300 es
-precision highp float;
-precision highp int;
-layout(location = 0) in vec3 position;
-layout(location = 1) in float material;
-layout(location = 2) in vec4 edge;
-uniform mat4 matrix;
-uniform float reliefDraw;
-uniform float reliefInstance;
-uniform float themeWeight;
-flat out int surface;
-flat out vec3 surfaceBase;
-flat out vec4 surfaceFinish; // two of the diffuse light, satin roughness, coat
-flat out int paintIndex;
-flat out ivec3 relief; // pass, tier, style
-flat out vec4 ribbon; // half width, expansion, cap, tie between tiles
-out vec4 rimAndBand;
-out vec3 worldPosition;
-${roadReliefVertexGLSL(ROAD_RELIEF_SCALE, ROAD_RELIEF_CAP)}
-${SCENE_DIFFUSE_GLSL}
-${surfaceMaterialGLSL(look)}
-const int PASSES[7] = int[7](${ROAD_RELIEF_PASSES.join(', ')});
-const int TIERS[7] = int[7](${ROAD_RELIEF_TIERS.join(', ')});
-
-void main() {
-  setSurfaceMaterial(int(material));
-  paintIndex = gl_VertexID / 3;
-  int drawn = reliefDraw > 0.5 ? gl_InstanceID + int(reliefInstance + 0.5) : 6;
-  float side = drawn == 1 || drawn == 3 ? -1.0 : 1.0;
-  int style;
-  float halfWidth, capped, grow, band;
-  vec2 rim;
-  vec2 placed = roadReliefPlace(position.xy, edge, PASSES[drawn], side, style, halfWidth, capped, rim, grow, band);
-  relief = ivec3(PASSES[drawn], TIERS[drawn], style);
-  ribbon = vec4(halfWidth, grow, capped, step(0.25, fract(material)));
-  rimAndBand = vec4(rim, band, 0.0);
-  worldPosition = vec3(placed, position.z);
-  gl_Position = matrix * vec4(worldPosition, 1.0);
-}
-`;
-}
+/**
+ * A program for each thing that a pass draws: surfaces in their material, keys of ownership, the casing outside a
+ * street and the gutter inside. Every pixel pays for whatever a program can do, and the passes cover the screen often.
+ */
+export const SURFACE_PARTS = ['surface', 'keys', 'casing', 'gutter'] as const;
+export type SurfacePart = (typeof SURFACE_PARTS)[number];
 
 export interface SurfaceLook {
   /** Kerbs, mapped grounds in colours of their own, and water that mirrors the sky. */
@@ -79,6 +43,8 @@ export interface SurfaceLook {
   operationalDriver: boolean;
 }
 
+const when = (condition: boolean, text: string, otherwise = '') => (condition ? text : otherwise);
+
 function materialArrays(name: string, table: MaterialTable): string {
   const surfaces = table.slice(0, SURFACE.path + 1);
   const list = (type: string, values: (item: (typeof surfaces)[number]) => readonly number[]) =>
@@ -87,128 +53,178 @@ function materialArrays(name: string, table: MaterialTable): string {
 const vec3 ${name}_FINISH[${surfaces.length}] = ${list('vec3', item => [item.roughness, item.satinRoughness, item.coat])};`;
 }
 
-/**
- * What a surface is made of at the present theme. It is the same all over a triangle, and looking it up for every pixel
- * would cost more than all its light.
- */
-function surfaceMaterialGLSL({relief, operationalDriver}: SurfaceLook): string {
+/** A triangle has one material, so its colour and finish are looked up here and not for every pixel. */
+export function worldSurfaceVertexShader({relief, operationalDriver}: SurfaceLook): string {
   const {grass, woodland, park, pedestrian_area: square} = MAPPED_SURFACES;
   const lightPath = SOFT_LIGHT_MATERIALS[SURFACE.path]?.color ?? [0, 0, 0];
-  const stoneTone = `if (stone) base += ${STONE_TONE_GLSL};`;
-  const tones = `${mappedSurfaceToneGLSL()}
-  if (stone && surface != ${SURFACE.path}) base += ${STONE_TONE_GLSL};
-  ${walkwayToneGLSL(lightPath)}`;
-  return `${materialArrays('NIGHT', graphiteMaterials(operationalDriver))}
+  return `#version 300 es
+precision highp float;
+precision highp int;
+layout(location = 0) in vec3 position;
+layout(location = 1) in float material;
+layout(location = 2) in vec4 edge;
+uniform mat4 matrix;
+uniform float themeWeight;
+uniform float reliefDraw;
+uniform float reliefInstance;
+flat out int paintIndex;
+flat out ivec2 relief; // tier, style
+flat out vec4 ribbon; // half width, expansion, cap, tie between tiles
+flat out vec4 surfaceBase; // colour, and 1 for water
+flat out vec4 surfaceFinish; // two diffuse coefficients, satin roughness, coat
+out vec4 rimAndBand;
+out vec3 worldPosition;
+${SCENE_DIFFUSE_GLSL}
+${materialArrays('NIGHT', graphiteMaterials(operationalDriver))}
 ${materialArrays('DAY', SOFT_LIGHT_MATERIALS)}
-void setSurfaceMaterial(int code) {
+${roadReliefVertexGLSL(ROAD_RELIEF_SCALE, ROAD_RELIEF_CAP)}
+const int PASSES[7] = int[7](${ROAD_RELIEF_PASSES.join(', ')});
+const int TIERS[7] = int[7](${ROAD_RELIEF_TIERS.join(', ')});
+
+void describeSurface(int code) {
   bool stone = code >= 16;
   int surfaceMaterial = stone ? code - 16 : code;
-  surface = surfaceMaterial;
+  int surface = surfaceMaterial;
   if (surface == ${grass} || surface == ${woodland} || surface == ${park}) surface = ${SURFACE.park};
   if (surface == ${square}) surface = ${SURFACE.built};
   vec3 base = themeWeight >= 1.0 ? DAY_COLOR[surface] : mix(NIGHT_COLOR[surface], DAY_COLOR[surface], themeWeight);
   vec3 finish = mix(NIGHT_FINISH[surface], DAY_FINISH[surface], themeWeight);
+  ${when(
+    relief,
+    `${mappedSurfaceToneGLSL()}
+  if (stone && surface != ${SURFACE.path}) base += ${STONE_TONE_GLSL};
+  ${walkwayToneGLSL(lightPath)}`,
+    `if (stone) base += ${STONE_TONE_GLSL};`,
+  )}
+  surfaceBase = vec4(base, surface == ${SURFACE.water} ? 1.0 : 0.0);
   surfaceFinish = vec4(sceneThemeDiffuseAB(finish.x), finish.yz);
-  ${relief ? tones : stoneTone}
-  surfaceBase = base;
+}
+
+void main() {
+  describeSurface(int(material));
+  paintIndex = gl_VertexID / 3;
+  int drawn = reliefDraw > 0.5 ? gl_InstanceID + int(reliefInstance + 0.5) : 6;
+  float side = drawn == 1 || drawn == 3 ? -1.0 : 1.0;
+  int style;
+  float halfWidth, capped, grow, band;
+  vec2 rim;
+  vec2 placed = roadReliefPlace(position.xy, edge, PASSES[drawn], side, style, halfWidth, capped, rim, grow, band);
+  relief = ivec2(TIERS[drawn], style);
+  ribbon = vec4(halfWidth, grow, capped, step(0.25, fract(material)));
+  rimAndBand = vec4(rim, band, 0.0);
+  worldPosition = vec3(placed, position.z);
+  gl_Position = matrix * vec4(worldPosition, 1.0);
 }
 `;
 }
 
-export function worldSurfaceFragmentShader({relief, regional}: SurfaceLook): string {
-  const when = (condition: boolean, text: string) => (condition ? text : '');
-  return `#version 300 es
+const SURFACE_COLOR = `
+vec3 surfaceColor(vec3 view) {
+  vec3 up = vec3(0.0, 0.0, 1.0);
+  return sceneThemeShade(surfaceBase.rgb, up, light, view, surfaceFinish.xy)
+    + graphiteSatin(up, light, view, surfaceFinish.z, surfaceFinish.w);
+}
+`;
+
+const MIRRORED_SKY = `
+  if (surfaceBase.a > 0.5) {
+    vec3 sky = mix(vec3(0.092, 0.118, 0.152), vec3(${SCENE_LIGHT_FOG.map(glslFloat).join(', ')}), themeWeight);
+    float away = 1.0 - clamp(view.z, 0.0, 1.0);
+    float mirrored = 0.02 + 0.98 * away * away * away * away * away;
+    color = mix(color, sky, min(0.85, mirrored));
+  }`;
+
+/** Signed metres from a ribbon's mapped edge, negative inside; `footprint` is the width of a pixel there. */
+const ALONG_EDGE = `
+  int style = relief.y;
+  float halfWidth = ribbon.x;
+  bool capped = ribbon.z > 0.5;
+  float edgeDistance = capped ? length(rimAndBand.xy) * (halfWidth + ribbon.y) - halfWidth : rimAndBand.z;
+  float footprint = max(fwidth(edgeDistance), 0.0001);`;
+
+const OWNED_DEPTH = 'gl_FragDepth = roadReliefDepth(relief.x, -edgeDistance, ribbon.w, ribbon.z);';
+
+/** What each part does with a pixel: it may discard it, writes its depth, and sets `color`, `alpha` and `kept`. */
+function partBody(part: Exclude<SurfacePart, 'keys'>, relief: boolean): string {
+  const view = `
+  vec3 towardsEye = eye - worldPosition;
+  vec3 view = towardsEye / max(length(towardsEye), 0.00001);`;
+  switch (part) {
+    case 'surface':
+      return `${when(
+        relief,
+        `
+  int mode = int(reliefDepth.w + 0.5);
+  float edgeDistance = length(rimAndBand.xy) * (ribbon.x + ribbon.y) - ribbon.x;
+  float footprint = max(fwidth(edgeDistance), 0.0001);
+  if (mode == ${RELIEF_MODE.band} && -edgeDistance > roadReliefGutter(relief.y, ribbon.x) + footprint) discard;
+  gl_FragDepth = mode == ${RELIEF_MODE.shade} ? 1.0 : roadReliefPaintDepth(paintIndex);`,
+      )}${view}
+  color = surfaceColor(view);${when(relief, MIRRORED_SKY)}`;
+    case 'casing':
+      return `${ALONG_EDGE}
+  if (style == 0 || (capped && edgeDistance <= 0.0)) discard;
+  ${OWNED_DEPTH}${view}
+  if (style == 3) {
+    alpha *= pathEdgeShade(edgeDistance, footprint);
+  } else {
+    vec4 casing = roadKerbCasing(edgeDistance, footprint, style, light, view);
+    color = casing.rgb;
+    alpha *= casing.a;
+  }`;
+    case 'gutter':
+      return `${ALONG_EDGE}
+  float gutter = roadReliefGutter(style, halfWidth);
+  if (style == 0 || gutter <= 0.0 || -edgeDistance > gutter + footprint) discard;
+  ${OWNED_DEPTH}${view}
+  vec4 kerb = roadGutterLayer(-edgeDistance, footprint, rimAndBand.xy, gutter, light, view);
+  color = kerb.rgb;
+  if (int(reliefDepth.w + 0.5) == ${RELIEF_MODE.layer}) kept = kerb.a;
+  else color += surfaceColor(view) * kerb.a;`;
+  }
+}
+
+export function worldSurfaceFragmentShader(part: SurfacePart, {relief, regional}: SurfaceLook): string {
+  const head = `#version 300 es
 precision highp float;
 precision highp int;
-flat in int surface;
-flat in vec3 surfaceBase;
-flat in vec4 surfaceFinish;
 flat in int paintIndex;
-flat in ivec3 relief;
+flat in ivec2 relief;
 flat in vec4 ribbon;
+flat in vec4 surfaceBase;
+flat in vec4 surfaceFinish;
 in vec4 rimAndBand;
 in vec3 worldPosition;
+out vec4 fragColor;
+${when(relief, ROAD_RELIEF_DEPTH_GLSL)}`;
+  if (part === 'keys') {
+    // Neither of the two insides that claim by their tier looks at the distance.
+    return `${head}
+void main() {
+  gl_FragDepth = int(reliefDepth.w + 0.5) == ${RELIEF_MODE.paintKeys}
+    ? roadReliefPaintDepth(paintIndex)
+    : roadReliefDepth(relief.x, 0.0, ribbon.w, ribbon.z);
+  fragColor = vec4(0.0);
+}
+`;
+  }
+  return `${head}
 uniform vec3 eye;
 uniform vec3 light;
 uniform vec4 cityView;
 uniform float detailWeight;
-uniform float reliefDraw;
 ${when(regional, 'uniform vec4 coverageBounds; // west, north, east, south')}
-out vec4 fragColor;
 ${CITY_DEPTH_GLSL}
 ${SCENE_THEME_GLSL}
 ${SCENE_DIFFUSE_GLSL}
 ${GRAPHITE_SATIN_GLSL}
 ${ROAD_RELIEF_GLSL}
-${when(relief, ROAD_RELIEF_DEPTH_GLSL)}
-
-vec3 surfaceColor(vec3 view) {
-  vec3 up = vec3(0.0, 0.0, 1.0);
-  vec3 color = sceneThemeShade(surfaceBase, up, light, view, surfaceFinish.xy)
-    + graphiteSatin(up, light, view, surfaceFinish.z, surfaceFinish.w);
-  ${when(
-    relief,
-    `if (surface == ${SURFACE.water}) {
-    vec3 sky = mix(vec3(0.092, 0.118, 0.152), vec3(${SCENE_LIGHT_FOG.map(glslFloat).join(', ')}), themeWeight);
-    float mirrored = 0.02 + 0.98 * pow(1.0 - clamp(view.z, 0.0, 1.0), 5.0);
-    color = mix(color, sky, min(0.85, mirrored));
-  }`,
-  )}
-  return color;
-}
-
+${SURFACE_COLOR}
 void main() {
-  int pass = relief.x;
-  int style = relief.z;
-  float halfWidth = ribbon.x;
-  bool capped = ribbon.z > 0.5;
-  vec2 rim = rimAndBand.xy;
-  float edgeDistance = 0.0;
-  float footprint = 0.0001;
-  if (reliefDraw > 0.5) { // plain ground has no edge to be filtered
-    bool onBand = !capped && (pass == 1 || pass == 2);
-    edgeDistance = onBand ? rimAndBand.z : length(rim) * (halfWidth + ribbon.y) - halfWidth;
-    footprint = max(fwidth(edgeDistance), 0.0001);
-  }
-  ${when(regional, 'vec2 feather = clamp(fwidth(worldPosition.xy) * 8.0, 0.001, 24.0);')}
-  float gutter = roadReliefGutter(style, halfWidth);
-  if (pass == 1 && (style == 0 || (capped && edgeDistance <= 0.0))) discard;
-  if (pass == 2 && (style == 0 || gutter <= 0.0 || -edgeDistance > gutter + footprint)) discard;
-  ${when(
-    relief,
-    `int mode = int(reliefDepth.w + 0.5);
-  if (mode == ${RELIEF_MODE.band} && -edgeDistance > gutter + footprint) discard;
-  if (mode == ${RELIEF_MODE.paint} || mode == ${RELIEF_MODE.paintKeys} || mode == ${RELIEF_MODE.band}) {
-    gl_FragDepth = roadReliefPaintDepth(paintIndex);
-  } else {
-    gl_FragDepth = pass == 0 ? 1.0 : roadReliefDepth(relief.y, -edgeDistance, ribbon.w, ribbon.z);
-  }
-  if (mode == ${RELIEF_MODE.keys} || mode == ${RELIEF_MODE.paintKeys}) {
-    fragColor = vec4(0.0);
-    return;
-  }`,
-  )}
-
-  vec3 towardsEye = eye - worldPosition;
-  vec3 view = towardsEye / max(length(towardsEye), 0.00001);
   float alpha = detailWeight;
   float kept = 0.0; // share of what lies beneath
   vec3 color = vec3(0.0);
-  if (pass == 1) {
-    if (style == 3) {
-      alpha *= pathEdgeShade(edgeDistance, footprint);
-    } else {
-      vec4 casing = roadKerbCasing(edgeDistance, footprint, style, light, view);
-      color = casing.rgb;
-      alpha *= casing.a;
-    }
-  } else if (pass == 2) {
-    vec4 kerb = roadGutterLayer(-edgeDistance, footprint, rim, gutter, light, view);
-    ${when(relief, `if (mode == ${RELIEF_MODE.layer}) kept = kerb.a;`)}
-    color = kept > 0.0 ? kerb.rgb : surfaceColor(view) * kerb.a + kerb.rgb;
-  } else {
-    color = surfaceColor(view);
-  }
+  ${when(regional, 'vec2 feather = clamp(fwidth(worldPosition.xy) * 8.0, 0.001, 24.0);')}${partBody(part, relief)}
   ${when(
     regional,
     `vec2 margin = min(worldPosition.xy - coverageBounds.xy, coverageBounds.zw - worldPosition.xy);
@@ -216,7 +232,7 @@ void main() {
   alpha *= min(inside.x, inside.y);`,
   )}
   vec3 shaded = sceneThemeDepthShade(color, worldPosition, eye, cityView);
-  if (kept > 0.0) shaded -= kept * sceneThemeDepthShade(vec3(0.0), worldPosition, eye, cityView);
+  ${when(part === 'gutter', 'if (kept > 0.0) shaded -= kept * sceneThemeDepthShade(vec3(0.0), worldPosition, eye, cityView);')}
   fragColor = vec4(shaded * alpha, (1.0 - kept) * alpha);
 }
 `;

@@ -126,7 +126,6 @@ float sceneThemeKey() {
   return mix(${glslFloat(GRAPHITE_LIGHT.key)}, ${glslFloat(SOFT_LIGHT_PROFILE.key)}, themeWeight);
 }
 vec3 sceneThemeShade(vec3 base, vec3 n, vec3 l, vec3 v, vec2 ab) {
-  if (themeWeight <= 0.0) return graphiteShade(base, n, l, v, ab);
   return base * (sceneThemeAmbient() + sceneThemeKey() * graphiteDiffuse(n, l, v, ab));
 }
 `;
@@ -147,7 +146,8 @@ float graphiteSatin(vec3 n, vec3 l, vec3 v, float roughness, float coat) {
   float distribution = alpha2 * alpha2 / (d * d);
   float k = (r + 1.0) * (r + 1.0) / 8.0;
   float visibility = nl / (nl * (1.0 - k) + k) * nv / (nv * (1.0 - k) + k);
-  float fresnel = (0.04 + 0.96 * pow(1.0 - vh, 5.0)) / 0.04;
+  float graze = 1.0 - vh;
+  float fresnel = (0.04 + 0.96 * graze * graze * graze * graze * graze) / 0.04;
   return clamp(coat, 0.0, 0.05) * clamp(distribution * visibility * fresnel * nl, 0.0, 1.0);
 }
 `;

@@ -36,6 +36,7 @@ const SEEN = 0.0005; // weight below which nothing is drawn
 const STALE_MS = 600; // changed ground may still be shown so long
 const IDLE_MS = 200;
 const SLICE_MS = 8;
+const NEXT_SLICE_MS = 32; // a moving camera must not leave the ground before it is finished
 const SAME_GROUND = 16; // m that a camera near the horizon moves over one batch
 const LONGEST_BUILD = 60_000; // ms, as reported
 
@@ -210,13 +211,13 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     }, worldSurfaceViewProfile(map.getZoom()).cadence);
   }
 
-  function whenQuiet(work: () => void): void {
+  function whenQuiet(work: () => void, timeout = IDLE_MS): void {
     const run = () => {
       callOff = null;
       work();
     };
     if (typeof requestIdleCallback === 'function') {
-      const request = requestIdleCallback(run, {timeout: IDLE_MS});
+      const request = requestIdleCallback(run, {timeout});
       callOff = () => cancelIdleCallback(request);
     } else {
       const next = setTimeout(run);
@@ -398,7 +399,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
         whenQuiet(() => {
           // A hand on the map comes first; what is meshed so far stays in the cache for the next refresh.
           if (isActive() && !isInteracting()) attempt(on, () => build(on, steps, spent + now, finish));
-        });
+        }, NEXT_SLICE_MS);
         return;
       }
     }

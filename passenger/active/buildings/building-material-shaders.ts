@@ -33,6 +33,7 @@ layout(location = 3) in float roofOcclusion;
 layout(location = 4) in float keyVisibility;
 layout(location = 5) in float age;
 uniform mat4 matrix;
+uniform vec3 eye;
 uniform float batchAge;
 out vec3 localPosition;
 out vec3 surfaceNormal;
@@ -49,6 +50,11 @@ void main() {
   keyLight = keyVisibility;
   admission = smoothstep(0.0, 1.0, age + batchAge);
   gl_Position = matrix * vec4(position, 1.0);
+
+  // The offset that lifts the coat off the renderer's volumes grows with the slope, and would pull a wall that is seen
+  // from its edge or from behind through the roof before it. The renderer's own is enough there.
+  vec3 toEye = eye - position;
+  if (normal.z < 0.5 && dot(normal, toEye) < 0.01 * length(toEye)) gl_Position.z = 2.0 * gl_Position.w;
 }
 `;
 

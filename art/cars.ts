@@ -50,7 +50,7 @@ async function asSeen(parts: Part[]): Promise<Part[]> {
     if (!first) return [];
     const error = first.inside || first.edge ? 0.003 : SEEN[first.surface];
     const whole = join(first.mesh, ...more.map(({mesh}) => mesh));
-    return [{...first, mesh: await (error ? simplified(whole, error) : simplified(whole, 0.0004, 0.12))}];
+    return [{...first, mesh: await (error ? simplified(whole, error) : simplified(whole, 0.0004, 0.6))}];
   });
   return [...kept, ...(await Promise.all(thinned)).flat()];
 }

@@ -84,7 +84,7 @@ export class Workshop {
   async panel(surface: Surface, mesh: Mesh, depth = RETURN, list = this.fixed) {
     // A highlight that runs over painted sheet shows what matt surfaces hide.
     const glossy = surface === 'paint' || surface === 'white';
-    const thin = await simplified(mesh, 0.0003, glossy ? 0.04 : 0.008);
+    const thin = await simplified(mesh, 0.0003, glossy ? 0.15 : 0.008);
     if (thin.faces.length === 0) return;
     list.push({surface, mesh: thin});
     if (depth === 0) return;

@@ -2,7 +2,7 @@
 import {Group} from 'three';
 import {beforeEach, expect, test, vi} from 'vitest';
 import type {GuidePose} from '../architectural-guide-motion/architectural-guide-motion.ts';
-import {createArchitecturalGuide} from './architectural-guide.ts';
+import {type ArchitecturalGuide, createArchitecturalGuide} from './architectural-guide.ts';
 
 /** The part that needs a graphics card. */
 const {stage} = vi.hoisted(() => ({
@@ -27,6 +27,9 @@ vi.mock('three/examples/jsm/loaders/GLTFLoader.js', () => ({
 const settled = () => new Promise(resolve => setTimeout(resolve));
 let frames: FrameRequestCallback[] = [];
 let still = false;
+const preference = Object.defineProperty(new EventTarget(), 'matches', {get: () => still});
+let inSight = (_seen: boolean) => {};
+let resize = () => {};
 const answer = vi.fn<(...request: unknown[]) => Promise<Response>>();
 
 function tick(now: number): boolean {
@@ -43,13 +46,35 @@ beforeEach(() => {
   Object.assign(stage, {drawn: [], dispose: vi.fn(), canvas: new EventTarget()});
   answer.mockReset().mockImplementation(async () => new Response(new Uint8Array(8)));
   vi.stubGlobal('fetch', answer);
-  vi.stubGlobal('IntersectionObserver', undefined);
-  vi.stubGlobal('matchMedia', () => Object.defineProperty(new EventTarget(), 'matches', {get: () => still}));
+  const observer = (keep: (notice: (...news: never[]) => void) => void) =>
+    class {
+      constructor(notice: (...news: never[]) => void) {
+        keep(notice);
+      }
+      observe() {}
+      disconnect() {}
+    };
+  vi.stubGlobal(
+    'IntersectionObserver',
+    observer(notice => {
+      inSight = seen => notice(...([[{isIntersecting: seen}]] as never[]));
+    }),
+  );
+  vi.stubGlobal(
+    'ResizeObserver',
+    observer(notice => {
+      resize = notice;
+    }),
+  );
+  vi.stubGlobal('matchMedia', () => preference);
   vi.stubGlobal('requestAnimationFrame', (frame: FrameRequestCallback) => frames.push(frame));
   vi.stubGlobal('cancelAnimationFrame', () => {
     frames = [];
   });
-  return () => vi.unstubAllGlobals();
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
 });
 
 function open() {
@@ -75,13 +100,23 @@ test('a step plays to its end, rests there and can be seen again', async () => {
   expect(stage.drawn.at(-1)?.progress).toBe(0);
 });
 
-test('while nobody looks it stands still, and goes on from there', async () => {
+test.each<[string, (guide: ArchitecturalGuide, seen: boolean) => void]>([
+  ['its page does not need it', (guide, seen) => guide.setActive(seen)],
+  ['it is scrolled away', (_, seen) => inSight(seen)],
+  [
+    'the page is hidden',
+    (_, seen) => {
+      vi.spyOn(document, 'hidden', 'get').mockReturnValue(!seen);
+      document.dispatchEvent(new Event('visibilitychange'));
+    },
+  ],
+])('while %s it stands still, and goes on from there', async (_, show) => {
   const {guide} = open();
   await guide.ready;
   for (const now of [0, 90, 180, 270]) tick(now);
-  guide.setActive(false);
+  show(guide, false);
   expect(tick(360)).toBe(false);
-  guide.setActive(true);
+  show(guide, true);
   expect(stage.drawn.at(-1)?.progress).toBe(0.2);
   tick(60_000);
   expect(stage.drawn.at(-1)?.progress).toBe(0.2);
@@ -92,6 +127,29 @@ test('for those who want no motion it shows the end of the step, once', async ()
   const {guide, states} = open();
   await guide.ready;
   expect([stage.drawn, states, tick(0)]).toEqual([[{context: 'identify', progress: 1}], ['loading', 'limited'], false]);
+});
+
+test('who asks for stillness midway sees the end of the step, and at rest a new size is drawn', async () => {
+  const {guide, states} = open();
+  await guide.ready;
+  tick(0);
+  still = true;
+  preference.dispatchEvent(new Event('change'));
+  expect([stage.drawn.at(-1)?.progress, states.at(-1), tick(90)]).toEqual([1, 'limited', false]);
+  const drawn = stage.drawn.length;
+  resize();
+  expect(stage.drawn).toHaveLength(drawn + 1);
+});
+
+test('a small processor draws every other frame, and always the last', async () => {
+  vi.spyOn(navigator, 'hardwareConcurrency', 'get').mockReturnValue(4);
+  const {guide} = open();
+  await guide.ready;
+  const before = stage.drawn.length;
+  for (let now = 0; now < 160; now += 16) tick(now);
+  expect(stage.drawn.length - before).toBe(4);
+  for (let now = 160; tick(now); now += 16);
+  expect(stage.drawn.at(-1)?.progress).toBe(1);
 });
 
 test.each<[string, () => void]>([

@@ -1,7 +1,13 @@
 import {type BufferGeometry, type Group, type Line, type Mesh, Scene, Vector3} from 'three';
 import {expect, test} from 'vitest';
-import {architecturalGuideLayout} from '../architectural-guide-motion/architectural-guide-motion.ts';
+import {
+  architecturalGuideLayout,
+  architecturalGuidePose,
+  GUIDE_ROUTE_AHEAD,
+  GUIDE_ROUTE_LENGTH,
+} from '../architectural-guide-motion/architectural-guide-motion.ts';
 import {makeRoad} from './diorama.ts';
+import {showRoute} from './guide-scene.ts';
 
 const street = (step: number) => makeRoad(new Scene(), architecturalGuideLayout(step));
 const dashes = ({children}: Group) =>
@@ -46,6 +52,25 @@ test('the route runs evenly from where the ride begins to the pin', () => {
     [-5, -10],
     [5, 17.8],
   ]);
+});
+
+test('the route draws itself to its destination, and ends at the heels of the car', () => {
+  const at = (step: number, elapsedMs: number) => {
+    const shown = street(step);
+    const pose = architecturalGuidePose({step, elapsedMs});
+    showRoute(shown, pose);
+    const {start, end} = shown.route?.material.userData.guideWindow ?? {};
+    return {start: start?.value ?? 0, end: end?.value ?? 0, target: shown.destination?.visible, pose};
+  };
+  expect(at(0, 0)).toMatchObject({end: -0.02, target: false});
+  expect(at(0, 675)).toMatchObject({end: 0.48, target: false});
+  expect(at(0, 1350)).toMatchObject({end: 1.04, target: true});
+
+  const drive = at(3, 4000);
+  const behind = drive.pose.distance - drive.start * (GUIDE_ROUTE_LENGTH + GUIDE_ROUTE_AHEAD);
+  const arrival = at(1, 1600);
+  const behindArriving = arrival.pose.z - (-12 + 12 * arrival.start);
+  expect([behind, behindArriving]).toEqual([expect.closeTo(0.86, 2), expect.closeTo(0.3, 2)]);
 });
 
 test('the kerb lines leave the crossing open', () => {

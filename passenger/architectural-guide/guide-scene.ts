@@ -132,7 +132,7 @@ export function createGuideScene(container: HTMLElement) {
 export type GuideScene = ReturnType<typeof createGuideScene>;
 
 /** Before the car the route is lit; it fades out right behind it. */
-function showRoute({route, routeHalo, destination}: GuideStreet, pose: GuidePose): void {
+export function showRoute({route, routeHalo, destination}: GuideStreet, pose: GuidePose): void {
   const {context, distance, routeReveal, z} = pose;
   const passed =
     context === 'journey'

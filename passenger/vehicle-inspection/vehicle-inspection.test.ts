@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import {Group} from 'three';
+import {BoxGeometry, Group, Mesh} from 'three';
 import {beforeEach, expect, test, vi} from 'vitest';
 import {mountVehicleInspection} from './vehicle-inspection.ts';
 
@@ -8,6 +8,10 @@ const {stage, file} = vi.hoisted(() => ({
   stage: {
     broken: false,
     frames: [] as [light: number, entrance: number][],
+    placed: 0,
+    draw(light: number, entrance: number) {
+      this.frames.push([light, Number(entrance.toFixed(2))]);
+    },
     dispose: () => {},
     canvas: new EventTarget(),
   },
@@ -22,9 +26,10 @@ vi.mock('./inspection-scene.ts', () => ({
       frame() {},
       place(car: unknown) {
         if (!(car instanceof Group)) throw new Error('No car');
+        stage.placed++;
       },
       compile: async () => {},
-      draw: (light: number, entrance: number) => stage.frames.push([light, Number(entrance.toFixed(2))]),
+      draw: (light: number, entrance: number) => stage.draw(light, entrance),
       dispose: stage.dispose,
     };
   },
@@ -38,6 +43,7 @@ vi.mock('three/examples/jsm/loaders/GLTFLoader.js', () => ({
 
 const settled = () => new Promise(resolve => setTimeout(resolve));
 let frames: FrameRequestCallback[] = [];
+let resize = () => {};
 
 /** Lets the page draw, and answers whether somebody asked for it. */
 function tick(now: number): boolean {
@@ -49,12 +55,25 @@ function tick(now: number): boolean {
 
 beforeEach(() => {
   frames = [];
-  Object.assign(stage, {broken: false, frames: [], dispose: vi.fn(), canvas: new EventTarget()});
+  Object.assign(stage, {broken: false, frames: [], placed: 0, dispose: vi.fn(), canvas: new EventTarget()});
   vi.stubGlobal('requestAnimationFrame', (frame: FrameRequestCallback) => frames.push(frame));
   vi.stubGlobal('cancelAnimationFrame', () => {
     frames = [];
   });
-  return () => vi.unstubAllGlobals();
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(changed: () => void) {
+        resize = changed;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
 });
 
 function mount(options: Parameters<typeof mountVehicleInspection>[1] = {}) {
@@ -99,11 +118,13 @@ test('for those who want no motion the first picture is the last', async () => {
 
 test('a car that arrives after the dialog was closed is not drawn', async () => {
   const {view, onReady, onFailure} = mount();
+  const body = new BoxGeometry();
+  const released = vi.spyOn(body, 'dispose');
   view.destroy();
   view.destroy();
-  file.arrive(new Group());
+  file.arrive(new Group().add(new Mesh(body)));
   await settled();
-  expect([tick(0), view.setTheme('light')]).toEqual([false, false]);
+  expect([tick(0), view.setTheme('light'), stage.placed, released.mock.calls.length]).toEqual([false, false, 0, 1]);
   expect([onReady, onFailure, stage.dispose].map(told => vi.mocked(told).mock.calls.length)).toEqual([0, 0, 1]);
 });
 
@@ -118,6 +139,30 @@ test.each<[string, () => void]>([
   happens();
   await settled();
   expect(releasedBefore).toEqual([1]);
+});
+
+test('at rest it draws once for a new size, and not at all while the page is hidden', async () => {
+  mount({reducedMotion: true});
+  file.arrive(new Group());
+  await settled();
+  tick(0);
+  resize();
+  resize();
+  expect([tick(16), stage.frames.length, tick(32)]).toEqual([true, 2, false]);
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  resize();
+  expect(tick(48)).toBe(false);
+});
+
+test('a car that cannot be drawn after all gives way to its picture', async () => {
+  const {onReady, onFailure} = mount();
+  vi.spyOn(stage, 'draw').mockImplementation(() => {
+    throw new Error('Out of memory');
+  });
+  file.arrive(new Group());
+  await settled();
+  tick(0);
+  expect([onReady, onFailure, stage.dispose].map(told => vi.mocked(told).mock.calls.length)).toEqual([0, 1, 1]);
 });
 
 test('a device that cannot draw at all says so at once and leaves an idle stage', () => {

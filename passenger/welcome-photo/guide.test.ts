@@ -6,9 +6,14 @@ function setUp() {
   const device = {visible: true, limited: false};
   const states: StageState[] = [];
   const loads: {arrive(): void; fail(): void}[] = [];
-  const scenes: {ready(loaded: boolean): void; destroy: () => void}[] = [];
+  const scenes: {
+    ready(loaded: boolean): void;
+    tell(state: 'failed'): void;
+    setActive: (active: boolean) => void;
+    destroy: () => void;
+  }[] = [];
   const module: GuideModule = {
-    createArchitecturalGuide() {
+    createArchitecturalGuide({onState}) {
       let ready = (_loaded: boolean) => {};
       const scene = {
         setStep: vi.fn(),
@@ -19,7 +24,7 @@ function setUp() {
           ready = settle;
         }),
       };
-      scenes.push({ready, destroy: scene.destroy});
+      scenes.push({ready, tell: onState, setActive: scene.setActive, destroy: scene.destroy});
       return scene;
     },
   };
@@ -49,6 +54,22 @@ test('the scene comes once it is wanted and goes with its slide', async () => {
   guide.show(false);
   expect(states.at(-1)).toBe('poster');
   expect(scenes[0]?.destroy).toHaveBeenCalledOnce();
+});
+
+test('a hidden page lets the scene stand still, and a scene that gives up is let go', async () => {
+  const {guide, device, states, loads, scenes} = setUp();
+  guide.show(true);
+  loads[0]?.arrive();
+  await settled();
+  device.visible = false;
+  guide.show(true);
+  expect(scenes[0]?.setActive).toHaveBeenLastCalledWith(false);
+  device.visible = true;
+  expect(guide.show(true)).toBe(true);
+  expect(scenes[0]?.setActive).toHaveBeenLastCalledWith(true);
+  scenes[0]?.tell('failed');
+  expect(scenes[0]?.destroy).toHaveBeenCalledOnce();
+  expect([states.at(-1), loads.length, guide.show(true)]).toEqual(['failed', 1, false]);
 });
 
 test('a module that arrives after its slide was left draws nothing', async () => {

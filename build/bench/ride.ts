@@ -17,7 +17,7 @@ interface Film {
   /** The renderer's own map, with the same style and tiles, goes through the same pictures. */
   replay(): Promise<void>;
   fixes: number;
-  /** What the ride's own layers have sent to the graphics card. */
+  /** What the layers of car and route have sent to the graphics card; the city sends what comes into view. */
   uploads: number;
 }
 
@@ -182,6 +182,7 @@ async function setUpFilm(): Promise<void> {
     });
   }
   for (const id of ours.getLayersOrder()) {
+    if (id.endsWith('-materials')) continue;
     const layer = ours.getLayer(id);
     if (layer?.type !== 'custom' || !('implementation' in layer)) continue;
     const drawing = layer.implementation as {render(...values: unknown[]): void};

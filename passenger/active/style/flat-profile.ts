@@ -180,7 +180,7 @@ export function flatProfile(theme: number, options: ProfileOptions = {}): Readon
     'line-opacity': passengerPathDetailOpacity(),
   });
   look('roads-readability-edge', {'line-color': roadColor, 'line-opacity': 0});
-  look('building-contact', {'line-opacity': passenger ? 0.08 : 0.12});
+  look('building-contact override-building-contact', {'line-opacity': passenger ? 0.08 : 0.12});
   look(
     'building-flat building-flat-backdrop override-building-flat',
     spatial ? footprint : {...footprint, 'fill-opacity': FLAT_FOOTPRINTS},

@@ -486,5 +486,6 @@ export function passengerContextPaint(weight = 0, operationalDriver = false): La
     ...paint['building-contact'],
     'line-opacity': byZoom([16, 0], [16.8, contact * 0.78], [17.8, contact + 0.08]),
   };
+  paint['override-building-contact'] = paint['building-contact'];
   return paint;
 }

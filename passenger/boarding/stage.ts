@@ -31,6 +31,7 @@ interface StageOptions {
 export function createStage(options: StageOptions) {
   const {frame, visual, stage, picture, latest, covered} = options;
   picture.addEventListener('error', () => picture.removeAttribute('src')); // asked for again by the next record
+  picture.addEventListener('load', () => picture.removeAttribute('data-coming'));
 
   let mounted: BoardingSceneApi | null = null;
   let mounting = false;
@@ -104,7 +105,10 @@ export function createStage(options: StageOptions) {
     picture.hidden = !illustrated;
     if (!model || !illustrated) return null;
     picture.loading = 'eager';
-    if (!picture.src.split('?')[0]?.endsWith(model.assets.preview)) picture.src = assetUrl(model.assets.preview);
+    if (!picture.src.split('?')[0]?.endsWith(model.assets.preview)) {
+      picture.src = assetUrl(model.assets.preview);
+      picture.toggleAttribute('data-coming', !picture.complete); // until then the browser shows the car before
+    }
     picture.alt = page.VehiclePresentation?.vehicleImageAlt(ride?.driver?.vehicle) ?? 'Илюстрация на автомобил';
     return model.assets.boarding;
   }

@@ -153,6 +153,22 @@ test('a stage that comes too late, or for another car, is not shown', async () =
   expect(stages).toHaveLength(2);
 });
 
+test('while the picture of the next car is on its way, the one before does not stand for it', async () => {
+  const {controller} = openPage();
+  const picture = $('boarding-fallback') as HTMLImageElement;
+  const comes = () => picture.hasAttribute('data-coming');
+  vi.spyOn(picture, 'complete', 'get').mockReturnValue(false);
+  controller.setRide(ride('waiting', 1));
+  picture.dispatchEvent(new Event('load'));
+  controller.setRide(ride('waiting', 2));
+  expect(comes()).toBe(false);
+  const vehicle = {make: 'Toyota', model: 'Corolla', plate: 'РВ 7312 ТА'};
+  controller.setRide(ride('waiting', 3, {driver: {...DRIVER, id: 'd2', vehicle}}));
+  expect([picture.src.includes('corolla'), comes()]).toEqual([true, true]);
+  picture.dispatchEvent(new Event('load'));
+  expect(comes()).toBe(false);
+});
+
 test('a stage that fails leaves the picture while the car waits, and the map once it leaves', async () => {
   const {controller, refresh, stageState} = openPage();
   controller.setRide(ride('waiting', 1));

@@ -4,7 +4,14 @@ import {mountBoardingScene, warmBoardingScene} from './boarding-scene.ts';
 import type {StageOptions} from './stage.ts';
 
 const stages = vi.hoisted(
-  () => [] as {modelUrl: string; warm: boolean; end(ready: boolean, slow?: boolean): void; told: string[]}[],
+  () =>
+    [] as {
+      modelUrl: string;
+      warm: boolean;
+      end(ready: boolean, slow?: boolean): void;
+      api: {destroy(): void};
+      told: string[];
+    }[],
 );
 
 vi.mock('./stage.ts', () => ({
@@ -24,8 +31,8 @@ vi.mock('./stage.ts', () => ({
       told.push('adopt');
       return api;
     };
-    stages.push({modelUrl, warm, end, told});
-    return {api, settled, tooSlow: () => slow, adopt};
+    stages.push({modelUrl, warm, end, api, told});
+    return {api, settled, tooSlow: () => slow, gone: () => told.includes('destroy'), adopt};
   },
 }));
 
@@ -61,6 +68,18 @@ test.each<[string, () => unknown]>([
   void warmBoardingScene({modelUrl: A, signal: ride.signal});
   happens();
   expect(stages[0]?.told).toEqual(['destroy']);
+});
+
+test('a stage that lost its graphics while it waited is built anew for the taxi', async () => {
+  const warm = warmBoardingScene({modelUrl: A});
+  stages[0]?.end(true);
+  await warm;
+  stages[0]?.api.destroy();
+  mount(A);
+  expect(stages.map(({warm, told}) => [warm, told.includes('adopt')])).toEqual([
+    [true, false],
+    [false, false],
+  ]);
 });
 
 test('a device that was too slow for a car keeps its picture once, and does not wait', async () => {

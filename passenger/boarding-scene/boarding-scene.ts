@@ -21,6 +21,12 @@ let warmStage: WarmStage | null = null;
 /** This device was too slow to build the stage for that car, so it is not tried again at once. */
 let tripped: {modelUrl: string; until: number} | null = null;
 
+/** The stage that was built ahead for a car. A phone in a pocket may have taken its graphics away meanwhile. */
+function waitingFor(modelUrl: string): WarmStage | null {
+  if (warmStage?.stage.gone()) warmStage.dispose();
+  return warmStage?.modelUrl === modelUrl ? warmStage : null;
+}
+
 interface WarmOptions {
   modelUrl?: string;
   /** The model's file, where the page has it already. */
@@ -37,9 +43,10 @@ export function warmBoardingScene({
   signal = null,
 }: WarmOptions = {}): Promise<{ready: boolean}> {
   if (signal?.aborted || typeof document === 'undefined' || document.hidden) return Promise.resolve({ready: false});
-  if (warmStage?.modelUrl === modelUrl) {
-    warmStage.renew();
-    return warmStage.done;
+  const waiting = waitingFor(modelUrl);
+  if (waiting) {
+    waiting.renew();
+    return waiting.done;
   }
   warmStage?.dispose();
   tripped = null;
@@ -94,10 +101,10 @@ export function mountBoardingScene(container: HTMLElement, options: MountOptions
   const {modelUrl = DEFAULT_MODEL} = options;
   const slow = tripped?.modelUrl === modelUrl && performance.now() < tripped.until;
   tripped = null;
-  if (!slow && warmStage?.modelUrl === modelUrl) {
-    const {stage, take} = warmStage;
-    take();
-    return stage.adopt(container, {...options, modelUrl});
+  const waiting = slow ? null : waitingFor(modelUrl);
+  if (waiting) {
+    waiting.take();
+    return waiting.stage.adopt(container, {...options, modelUrl});
   }
   warmStage?.dispose();
   if (!slow) return createBoardingStage(container, {...options, modelUrl}).api;

@@ -33,6 +33,8 @@ export interface BoardingStage {
   readonly settled: Promise<boolean>;
   /** The device was too slow for it. */
   tooSlow(): boolean;
+  /** It has come to its end, be it that the device took its graphics away. */
+  gone(): boolean;
   /** Brings a stage that was built out of sight onto the page. */
   adopt(container: HTMLElement, options: StageOptions): BoardingStageApi;
 }
@@ -292,6 +294,7 @@ export function createBoardingStage(
     api,
     settled: setUp(),
     tooSlow: () => tooSlow,
+    gone: () => disposed,
 
     adopt(place, given) {
       container = place;

@@ -33,7 +33,6 @@ layout(location = 3) in float roofOcclusion;
 layout(location = 4) in float keyVisibility;
 layout(location = 5) in float age;
 uniform mat4 matrix;
-uniform vec3 eye;
 uniform float batchAge;
 out vec3 localPosition;
 out vec3 surfaceNormal;
@@ -50,11 +49,6 @@ void main() {
   keyLight = keyVisibility;
   admission = smoothstep(0.0, 1.0, age + batchAge);
   gl_Position = matrix * vec4(position, 1.0);
-
-  // The offset that lifts the coat off the renderer's volumes grows with the slope, and would pull a wall that is seen
-  // from its edge or from behind through the roof before it. The renderer's own is enough there.
-  vec3 toEye = eye - position;
-  if (normal.z < 0.5 && dot(normal, toEye) < 0.01 * length(toEye)) gl_Position.z = 2.0 * gl_Position.w;
 }
 `;
 
@@ -94,6 +88,12 @@ void main() {
   bool isRoof = n.z >= 0.5;
   vec3 toEye = eye - localPosition;
   vec3 v = toEye / max(length(toEye), 0.00001);
+
+  // The offset that lifts the coat off the renderer's volumes grows with the slope, and would pull a wall that is seen
+  // from its edge or from behind through the roof before it. The renderer's own is enough there.
+  vec3 face = cross(dFdx(localPosition), dFdy(localPosition));
+  if (!isRoof && min(dot(n, v), abs(dot(face, v)) / length(face)) < 0.08) discard;
+
   vec2 ab = ${byRoof('diffuseAB.zw', 'diffuseAB.xy')};
   if (themeWeight > 0.0) ab = sceneThemeDiffuseAB(${roughness});
   vec3 albedo = ${byTheme(byRoof(vec3(roof.color), vec3(facade.color)), byRoof(vec3(lightRoof.color), vec3(wall)))};

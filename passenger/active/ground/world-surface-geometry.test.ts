@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {CENTRE, depthAt, paved, places, road, square, surface} from './ground.fixture.ts';
+import type {MetreBounds} from './metre-bounds.ts';
 import type {SurfaceFeature} from './surface-features.ts';
 import {VERTEX} from './surface-mesh.ts';
 import {worldSurfaceGeometryCache} from './world-surface-cache.ts';
@@ -69,6 +70,26 @@ test('a side street ends at the middle of the main road, without a round end acr
     ),
   ]);
   expect(depthAt(wide.vertices.subarray(wide.reliefStart * VERTEX), [1, -4])).toBe(1);
+});
+
+test('a promenade fills the space between its houses and stops square, also where the view cuts it', () => {
+  const way = {class: 'pedestrian', subclass: 'pedestrian', source_feature_id: 'way:219208076', width_m: undefined};
+  const street = road(
+    [
+      [0, 0],
+      [60, 0],
+    ],
+    way,
+    {},
+    'paths',
+  );
+  // 14 m wide, its middle 6 m to the right of the mapped line.
+  const ground = (clipBounds?: MetreBounds) => {
+    const batch = surfaces(build([street], clipBounds && {clipBounds}));
+    return [-2, 0, 12, 14].map(y => depthAt(batch, [30.1, y])).concat(depthAt(batch, [-1, 6.3]));
+  };
+  expect(ground()).toEqual([0, 1, 1, 0, 0]);
+  expect(ground({west: 0, east: 50, north: 10, south: 50})).toEqual([0, 0, 1, 0, 0]);
 });
 
 test('a street that only ends on a promenade stops at its edge', () => {

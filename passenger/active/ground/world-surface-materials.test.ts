@@ -108,13 +108,22 @@ test('a hand on the map holds everything back until it lets go', () => {
 });
 
 test('beside a regional city the coat stays while the view moves over its border', () => {
-  const {view, hand, frame} = coatOver({regionalCoverage: {}});
+  const {view, hand, frame, layer} = coatOver({regionalCoverage: {}});
   frame();
   hand.isDown = true;
   view.x = 150;
   expect(frame()).toEqual(DRAWN);
   view.x = 900;
   expect(frame()).toEqual(NOTHING);
+
+  hand.isDown = false;
+  layer.refresh();
+  hand.isDown = true;
+  view.x = 150;
+  expect(frame()).toEqual(DRAWN); // the new ground waits for the hand
+  hand.isDown = false;
+  view.x = 900;
+  expect(frame().uploads).toBe(1);
 });
 
 test('changed ground is shown for a moment at most', () => {
@@ -136,6 +145,38 @@ test('changed ground is shown for a moment at most', () => {
   layer.schedule();
   settle();
   expect(frame().draws).toBe(1);
+});
+
+test('a tile that joins a regional city hides nothing, other data does', () => {
+  let now = 0;
+  const {frame, fire, hand, layer} = coatOver({regionalCoverage: {}, now: () => now});
+  frame();
+  const [x, y] = fromLocalMetres([0, 0]);
+  const row = (0.5 - Math.asinh(Math.tan((y * Math.PI) / 180)) / (2 * Math.PI)) * 2 ** 14;
+  const canonical = {z: 14, x: Math.floor(((x + 180) / 360) * 2 ** 14), y: Math.floor(row)};
+  const arrival = (far: number) => ({
+    ...{sourceId: 'city', sourceDataType: 'content'},
+    coord: {wrap: 0, canonical: {...canonical, x: canonical.x + far}},
+  });
+  hand.isDown = true;
+  fire('sourcedata', arrival(5));
+  expect(layer.isPrepared()).toBe(true);
+  fire('sourcedata', arrival(0));
+  now = 601;
+  expect([frame(), layer.isPrepared()]).toEqual([DRAWN, false]);
+  fire('sourcedata', {sourceId: 'city', sourceDataType: 'metadata'});
+  now = 1202;
+  expect(frame()).toEqual(NOTHING);
+});
+
+test('near the horizon only the loaded tiles tell what lies there', () => {
+  const {view, map, fire, settle, last} = coatOver();
+  map.queryRenderedFeatures.mockClear();
+  view.pitch = 70;
+  fire('move');
+  settle();
+  expect(map.queryRenderedFeatures).not.toHaveBeenCalled();
+  expect(last()).toMatchObject({state: 'ready', roads: 0, areas: 1});
 });
 
 test('tiles on their way keep the ground that is there', () => {
@@ -209,6 +250,30 @@ test('a large view is meshed piece by piece, and a hand on the map stops that', 
   expect([last().features, frame()]).toEqual([2, {draws: 1, uploads: 1}]);
 });
 
+test('the ground stays while a slow machine builds the next one, and is looked at again if tiles came meanwhile', () => {
+  let time = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (time += 5));
+  let now = 0;
+  const {frame, fire, view, layer, last} = coatOver({deferPreparation: true, regionalCoverage: {}, now: () => now});
+  vi.advanceTimersByTime(300);
+  frame();
+  const {radius, ...first} = last();
+  expect([first.state, radius]).toEqual(['ready', 1400]);
+
+  const tile = {sourceId: 'city', sourceDataType: 'content', coord: {wrap: 0, canonical: {z: 0, x: 0, y: 0}}};
+  fire('sourcedata', tile);
+  view.x = 100;
+  vi.advanceTimersByTime(140); // the first piece
+  now = 700;
+  expect(frame()).toEqual(DRAWN);
+  fire('sourcedata', tile);
+  vi.advanceTimersByTime(100);
+  expect([frame(), layer.isPrepared()]).toEqual([{draws: 1, uploads: 1}, false]);
+  fire('idle');
+  vi.advanceTimersByTime(300);
+  expect(layer.isPrepared()).toBe(true);
+});
+
 test('tree cover of the caller lies over the parks until other cover comes', () => {
   const {layer, frame, last} = coatOver();
   frame();
@@ -223,6 +288,16 @@ test('tree cover of the caller lies over the parks until other cover comes', () 
   expect([last().areas, frame().uploads]).toEqual([3, 1]);
   layer.setPersistentFeatures();
   expect(last().areas).toBe(1);
+});
+
+test('the ground leaves the depth alone once a house is drawn before it', () => {
+  const state: Record<string, unknown> = {DEPTH_BITS: 24, DEPTH_RANGE: [0, 0.9]};
+  const {frame, map, count} = coatOver({}, {getParameter: (name: string) => state[name]});
+  frame();
+  expect(count('depthRange')).toBe(2);
+  map.getLayersOrder = () => Object.keys(LAYERS).reverse();
+  frame();
+  expect(count('depthRange')).toBe(0);
 });
 
 test('it leaves nothing behind', () => {

@@ -315,7 +315,8 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     const lod = profile.lod?.zoom ?? 'close';
     const seen = surfaceView(from);
     const hasNewSources = reader.readSources(from, seen, revision);
-    if (hasNewSources && accepted) markChanged(true);
+    // What is built now takes its place; a slow machine must not show the flat ground in between.
+    if (hasNewSources && accepted) markChanged(false);
     if (key === viewKey && !hasNewSources && accepted && !dirty && validCoverage()) return;
 
     const reuse = () => {

@@ -125,10 +125,6 @@ export class BuildingSelection {
     this.isKnown = true;
   }
 
-  has(key: string): boolean {
-    return this.#keys.has(key);
-  }
-
   /** It stands in the loaded city, or so far outside the last look that this look says nothing about it. */
   isCurrent(key: string, bounds: GeographicBox | null | undefined, inVolume: boolean): boolean {
     if (this.#keys.has(key)) return true;

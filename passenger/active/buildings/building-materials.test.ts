@@ -105,6 +105,17 @@ test('a mesh that is done while a hand is on the map is asked for again', async 
   expect(frame()).toHaveLength(1);
 });
 
+test('a ride sees new houses while its camera moves on', async () => {
+  const {city, layer, onStats, rest} = coated(90);
+  city.moving = true;
+  city.view.center = [24.773, 42.14]; // the first houses are out of sight before their mesh is done
+  layer.refresh();
+  await rest();
+  const parts = onStats.mock.calls.map(([stats]) => stats.parts);
+  expect(parts).toContain(90);
+  expect(parts.at(-1)).toBeLessThan(90);
+});
+
 test('when the city cannot be read, the renderer shows it until a later look succeeds', async () => {
   const {city, layer, frame, rest, onWarning} = coated(3);
   frame();

@@ -19,6 +19,7 @@ import {type BuildingMaterialBatch, buildingMaterialGeometry} from './building-m
 import {type BuildingMeshOptions, buildingMaterialLOD, type MeshDetailTier} from './building-material-lod.ts';
 import {BuildingPreparation} from './building-material-preparation.ts';
 import {BuildingSelection, type Selection, type SourceEvent} from './building-material-selection.ts';
+import {covers, poseOf, viewKeyOf} from './building-material-view.ts';
 import {type GeographicBox, overlap} from './building-parts.ts';
 import {CLEAR_DEPTH_VIEW, cityDepthView} from './city-depth.ts';
 import {NativeVolumeOpacity} from './native-volume-opacity.ts';
@@ -202,7 +203,7 @@ export function buildingMaterialLayer(options: BuildingMaterialLayerOptions = {}
 
     const seen = rectangle(shown);
     const tier = buildingMaterialLOD(shown.getZoom(), shown.getCenter(), shown.getPitch());
-    const key = viewKeyOf(shown, seen, tier, steep);
+    const key = [quality, city.revision, viewKeyOf(shown, seen, tier), steep ? drawnPose : ''].join(':');
     if (key === viewKey) {
       isVolumeDue = false;
       return;
@@ -229,21 +230,6 @@ export function buildingMaterialLayer(options: BuildingMaterialLayerOptions = {}
   function lookInNextFrame(shown: RendererMap): void {
     isVolumeDue = true;
     shown.triggerRepaint();
-  }
-
-  function viewKeyOf(shown: RendererMap, seen: GeographicBox, tier: MeshDetailTier, steep: boolean): string {
-    const {lng, lat} = shown.getCenter();
-    const isStreet = tier.tier === 'street';
-    const edges = [seen.west, seen.south, seen.east, seen.north].map(edge => edge.toFixed(isStreet ? 4 : 3));
-    const place = isStreet
-      ? ['street', lng.toFixed(4), lat.toFixed(4)]
-      : [
-          JSON.stringify(tier),
-          Math.round(shown.getZoom() * 8),
-          Math.round(shown.getBearing() / 3),
-          Math.round(shown.getPitch() / 2),
-        ];
-    return [quality, selection?.revision, ...place, ...edges, steep ? drawnPose : ''].join(':');
   }
 
   /** The coat goes; everything that was made for it stays for the way back. */
@@ -286,14 +272,17 @@ export function buildingMaterialLayer(options: BuildingMaterialLayerOptions = {}
     accept(buildingMaterialGeometry(parts, cache, tier), job, {lod: 'street', worker: false});
   }
 
-  /** The mesh of a view would still be shown, whole as it is. */
+  /**
+   * The mesh of a view would still be shown, whole as it is. Houses that a moving camera has left behind are no reason to
+   * drop it, or a ride would never see a new one.
+   */
   function isWanted(job: BuildingMeshOptions): boolean {
     const city = selection;
     if (state !== 'live' || !map || !city?.isKnown || !isVisible() || isInteracting() || !isClose(map)) return false;
     const request = requests.get(job);
-    return (
-      request !== undefined && request.generation >= accepted.generation && request.keys.every(key => city.has(key))
-    );
+    if (!request || request.generation < accepted.generation) return false;
+    const inVolume = isSteep(map);
+    return request.keys.every(key => city.isCurrent(key, request.bounds.get(key), inVolume));
   }
 
   /** A mesh that came too late is asked for again, unless a newer one is on its way. */
@@ -482,18 +471,6 @@ export function buildingMaterialLayer(options: BuildingMaterialLayerOptions = {}
   function noteMove({type}: {type: string}): void {
     if (!isTroubled || type !== 'idle') schedule();
   }
-}
-
-/** Everything that changes what a view shows. */
-function poseOf(map: RendererMap): string {
-  const {lng, lat} = map.getCenter();
-  const {width, height} = map.getCanvas();
-  return [lng, lat, map.getZoom(), map.getBearing(), map.getPitch(), width, height].join(':');
-}
-
-function covers(area: GeographicBox | null, map: RendererMap): boolean {
-  const {lng, lat} = map.getCenter();
-  return area !== null && lng >= area.west && lng <= area.east && lat >= area.south && lat <= area.north;
 }
 
 const sameTexts = (a: readonly string[], b: readonly string[]) =>

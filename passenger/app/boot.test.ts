@@ -113,6 +113,21 @@ test('a check that takes too long says so, and starts again by itself when the s
   expect([booking(), text('boot-retry')]).toEqual([true, null]);
 });
 
+test('a passenger who rode after a start that had failed can order again', async () => {
+  bindWakeUps();
+  const started = boot();
+  await active().refuse();
+  await started;
+  renderRide(ride({version: 1})); // a live event told of it
+  renderRide(ride({version: 2, status: 'cancelled'}));
+  expect(text('boot-retry')).not.toBeNull();
+  await vi.advanceTimersByTimeAsync(1900);
+  expect(sockets).toHaveLength(1); // a server in trouble is not asked all the time
+  await vi.advanceTimersByTimeAsync(100);
+  await told();
+  expect([visible(), booking(), text('boot-retry')]).toEqual(['s-home', true, null]);
+});
+
 test('a ride history that never comes keeps nobody from ordering, and a failed one is asked for again', async () => {
   const started = boot();
   await active().answer(null);

@@ -1,4 +1,3 @@
-import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {wasUnderWay} from '../head/under-way.ts';
@@ -26,6 +25,11 @@ const ACTIVE_RIDE_LIMIT = 8000; // ms
 const HOME_HELD_BACK = 1200; // ms
 /** Booking opens without the ride history when that takes longer. */
 const HISTORY_LIMIT = 8000; // ms
+/** Least time between two starts that nobody asked for: a server in trouble must not be asked all the time. */
+const START_PAUSE = 2000; // ms
+
+let startedAt = 0;
+let nextStart: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Brings the signed-in passenger onto the screens: into the ride that is under way, or home with booking open. Every
@@ -36,6 +40,8 @@ export async function boot(): Promise<void> {
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
   shell.strangeRide = null;
+  shell.startFailure = null;
+  startedAt = Date.now();
   invalidatePassengerQuote();
 
   const generation = ++shell.bootGeneration;
@@ -175,20 +181,8 @@ function showFailure(failure: unknown): void {
   show('s-home');
   mapFor('map', true);
   element('home-greeting').textContent = 'Проверяваме текущата поръчка';
-
-  const message = document.createElement('p');
-  message.textContent = messageOf(failure);
-  const retry = document.createElement('button');
-  retry.type = 'button';
-  retry.id = 'boot-retry';
-  retry.className = 'btn btn-quiet btn-small';
-  retry.textContent = 'Опитай отново';
-  retry.addEventListener('click', () => void boot());
-  const notice = document.createElement('div');
-  notice.className = 'alert';
-  notice.setAttribute('role', 'alert');
-  notice.append(message, retry);
-  element('sched-banner-holder').replaceChildren(notice);
+  shell.startFailure = messageOf(failure);
+  renderSchedBanner();
 }
 
 function lockBooking(locked: boolean): void {
@@ -211,7 +205,16 @@ async function within(limit: number, work: Promise<unknown>): Promise<void> {
 
 /** A tap on a notification of a ride brings the passenger back to this page, which may have slept for long. */
 export function bindWakeUps(): void {
-  whenReconnected(bootAfterReconnection);
+  whenReconnected(startAgain);
+  element('sched-banner-holder').addEventListener('click', ({target}) => {
+    if ((target as Element).id === 'boot-retry') void boot();
+  });
+  let away = false;
+  document.addEventListener('screenchange', () => {
+    const home = isVisible('s-home');
+    if (home && away) startAgain();
+    away = !home;
+  });
   listenToOtherTabs();
   if (!('serviceWorker' in navigator)) return;
   navigator.serviceWorker.addEventListener('message', ({data}) => {
@@ -221,8 +224,14 @@ export function bindWakeUps(): void {
   });
 }
 
-/** Starts again what a lost connection had stopped, while the passenger still looks at the notice. */
-function bootAfterReconnection(): void {
-  const waiting = isVisible('s-home') && $('#boot-retry') !== null;
-  if (shell.api.accessToken && !shell.passengerBootReady && !shell.passengerBootRequest && waiting) void boot();
+/**
+ * Repeats a start that failed, once there is hope and the passenger looks at home. Meanwhile a live event can have led
+ * through a whole ride, and booking is locked until the start succeeds.
+ */
+function startAgain(): void {
+  if (!shell.api.accessToken || shell.startFailure === null || !isVisible('s-home')) return;
+  clearTimeout(nextStart);
+  const wait = startedAt + START_PAUSE - Date.now();
+  if (wait > 0) nextStart = setTimeout(startAgain, wait);
+  else void boot();
 }

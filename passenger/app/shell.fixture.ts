@@ -58,6 +58,7 @@ export function openShell(screen = 's-home') {
     sessionInvalidated: false,
     passengerBootReady: true,
     currentRide: null,
+    startFailure: null,
     strangeRide: null,
     historyCache: [],
     ws: {subscribeRide: vi.fn(), unsubscribeRide: vi.fn(), close: vi.fn()},

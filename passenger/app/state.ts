@@ -61,6 +61,8 @@ interface Shell {
   scheduledRides: Map<Id, RideRecord>;
   /** Rides that this page has seen end: a live record of one of them is a late one. */
   endedRides: Set<Id>;
+  /** Why the page could not ask for a running ride when it started; booking is locked meanwhile. */
+  startFailure: string | null;
   /** A live ride in a status that this page does not know. */
   strangeRide: RideRecord | null;
   /** The ride on the finish screen; from the history it is not the current one. */
@@ -253,6 +255,7 @@ export const shell: Shell = {
   currentRide: null,
   scheduledRides: new Map(),
   endedRides: new Set(),
+  startFailure: null,
   strangeRide: null,
   ratingRide: null,
   submittedRatings: new Set(),

@@ -30,11 +30,17 @@ const STRANGE_RIDE = `<div class="alert" role="alert">
   <p>Имаш поръчка, която тази версия не може да покаже.</p>
   <button class="btn btn-quiet btn-small" type="button" id="load-newer">Обнови приложението</button></div>`;
 
-/** Paints the tickets of planned rides on home, the next one first. */
+const startFailed = (why: string) => `<div class="alert" role="alert">
+  <p>${esc(why)}</p>
+  <button class="btn btn-quiet btn-small" type="button" id="boot-retry">Опитай отново</button></div>`;
+
+/** Paints the tickets of planned rides on home, the next one first, below what keeps the passenger from ordering. */
 export function renderSchedBanner(): void {
   const when = (ride: RideRecord) => Date.parse(ride.scheduled_for ?? '');
   const rides = [...shell.scheduledRides.values()].sort((a, b) => when(a) - when(b));
-  element('sched-banner-holder').innerHTML = (shell.strangeRide ? STRANGE_RIDE : '') + rides.map(ticket).join('');
+  const {startFailure, strangeRide} = shell;
+  const notices = [startFailure === null ? '' : startFailed(startFailure), strangeRide ? STRANGE_RIDE : ''];
+  element('sched-banner-holder').innerHTML = [...notices, ...rides.map(ticket)].join('');
 }
 
 function ticket({id, scheduled_for, dropoff}: RideRecord): string {

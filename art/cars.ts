@@ -59,7 +59,7 @@ async function passengerCar(design: CarDesign, map: string, boarding: string, ex
   const car = await buildCar(design);
   const whole = parked(car);
   const outside = measured(await asSeen(whole.filter(part => part.surface !== 'doorTrim')), design.length);
-  const bytes = await glb(outside, [], FINISHES, extras);
+  const bytes = await glb(outside, [], FINISHES, extras, {afar: true});
   write(map, bytes, vertexCount(outside));
   write(boarding, await glb(car.body, [car.door, ...car.wheels], FINISHES, extras), vertexCount(whole));
   return {whole, outside, bytes};

@@ -20,22 +20,25 @@ interface Piece {
   indices: ArrayLike<number>;
 }
 
+/** Of the car itself; another scene of its file may show it from afar. */
 function pieces(document: Document): Piece[] {
-  return document
+  const nodes: Node[] = [];
+  document
     .getRoot()
-    .listNodes()
-    .flatMap(node =>
-      (node.getMesh()?.listPrimitives() ?? []).map((primitive): Piece => {
-        const [, , , , , , , , , , , , x, y, z] = node.getWorldMatrix();
-        const position = primitive.getAttribute('POSITION')?.getArray() ?? [];
-        const points = Float64Array.from(
-          position as ArrayLike<number>,
-          (value, index) => value + ([x, y, z][index % 3] ?? 0),
-        );
-        const indices = primitive.getIndices()?.getArray() ?? [];
-        return {node, primitive, material: primitive.getMaterial()?.getName() ?? '', points, indices};
-      }),
-    );
+    .getDefaultScene()
+    ?.traverse(node => void nodes.push(node));
+  return nodes.flatMap(node =>
+    (node.getMesh()?.listPrimitives() ?? []).map((primitive): Piece => {
+      const [, , , , , , , , , , , , x, y, z] = node.getWorldMatrix();
+      const position = primitive.getAttribute('POSITION')?.getArray() ?? [];
+      const points = Float64Array.from(
+        position as ArrayLike<number>,
+        (value, index) => value + ([x, y, z][index % 3] ?? 0),
+      );
+      const indices = primitive.getIndices()?.getArray() ?? [];
+      return {node, primitive, material: primitive.getMaterial()?.getName() ?? '', points, indices};
+    }),
+  );
 }
 
 const corner = ({points}: Piece, index: number) =>

@@ -2,7 +2,7 @@ import {Document, type GLTF, type Mesh as GltfMesh, type Material, type Node, No
 import {Color} from 'three';
 import type {Point3} from './curves.ts';
 import type {Finish, Surface} from './materials.ts';
-import type {Mesh} from './mesh.ts';
+import {type Mesh, thinned} from './mesh.ts';
 
 /** A mesh of one surface; `inside` marks what is seen through the windows. */
 export interface Part {
@@ -27,12 +27,24 @@ function linear(colour: string): [number, number, number] {
   return [r, g, b];
 }
 
-/** The bytes of a car: fixed parts, then assemblies that readers turn. */
-export function glb(
+/**
+ * How much coarser a car may be where a pixel covers 4 cm of it: metres. `shading` keeps reflections in their place, which
+ * only gloss shows.
+ */
+const AFAR = {error: 0.015, shading: 0.01};
+const AFAR_GLOSS = {error: 0.008, shading: 0.03};
+const GLOSS: Surface[] = ['paint', 'white', 'black', 'glass'];
+
+/**
+ * The bytes of a car: fixed parts, then assemblies that readers turn. With `afar` a second scene holds the fixed parts
+ * once more, as a small picture shows them: far fewer triangles between the same vertices.
+ */
+export async function glb(
   parts: Part[],
   assemblies: Assembly[],
   finishes: Partial<Record<Surface, Finish>>,
   extras: Record<string, unknown>,
+  {afar = false} = {},
 ): Promise<Uint8Array> {
   const document = new Document();
   const buffer = document.createBuffer();
@@ -80,6 +92,31 @@ export function glb(
     mesh.addPrimitive(primitive);
   }
 
+  async function addFarScene() {
+    const far = document.createNode('Car from afar');
+    for (const [surface, mesh] of shaped('Body', parts)) {
+      const [near] = mesh.listPrimitives();
+      const [indices, positions, normals] = [
+        near?.getIndices(),
+        near?.getAttribute('POSITION'),
+        near?.getAttribute('NORMAL'),
+      ];
+      if (!near || !indices || !positions || !normals) continue;
+      const coarse = await thinned(
+        new Uint32Array(indices.getArray() ?? []),
+        {positions: new Float32Array(positions.getArray() ?? []), normals: new Float32Array(normals.getArray() ?? [])},
+        GLOSS.includes(surface) ? AFAR_GLOSS : AFAR,
+      );
+      if (coarse.length === 0) continue;
+      const primitive = near
+        .clone()
+        .setIndices(accessor('SCALAR', indices.getArray() instanceof Uint16Array ? new Uint16Array(coarse) : coarse));
+      const label = `Far ${surface}`;
+      far.addChild(document.createNode(label).setMesh(document.createMesh(label).addPrimitive(primitive)));
+    }
+    document.createScene('Car from afar').addChild(far);
+  }
+
   const shapes = new Map<Part[], Map<Surface, GltfMesh>>();
 
   function shaped(label: string, own: Part[]) {
@@ -112,6 +149,7 @@ export function glb(
     root.addChild(node);
     hang(node, `Moving ${index + 1}`, own);
   });
+  if (afar) await addFarScene();
   document.getRoot().getAsset().generator = 'art/cars.ts';
   return new NodeIO().writeBinary(document);
 }

@@ -186,6 +186,19 @@ export async function simplified(mesh: Mesh, error: number, shading = 0.008, dro
   return compact(whole, indices);
 }
 
+/** The same for a mesh that keeps its vertices: only other triangles between them. */
+export async function thinned(
+  indices: Uint32Array,
+  {positions, normals}: {positions: Float32Array; normals: Float32Array},
+  {error, shading}: {error: number; shading: number},
+): Promise<Uint32Array> {
+  await MeshoptSimplifier.ready;
+  const weight = shading / MeshoptSimplifier.getScale(positions, 3);
+  const weights = [weight, weight, weight];
+  const simplify = MeshoptSimplifier.simplifyWithAttributes;
+  return simplify(indices, positions, 3, normals, 3, weights, null, 0, error, ['ErrorAbsolute', 'Prune'])[0];
+}
+
 function compact(mesh: Mesh, indices: Uint32Array): Mesh {
   const result: Mesh = {points: [], normals: [], faces: []};
   const places = new Map<number, number>();

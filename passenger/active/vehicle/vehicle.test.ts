@@ -8,7 +8,7 @@ import {VehicleView} from './vehicle-view.ts';
 /** The parts that need a graphics card, and the file's loader, whose answers the tests give. */
 const {stage, files} = vi.hoisted(() => ({
   stage: {last: null as unknown as FakeStage, broken: false},
-  files: [] as {url: string; arrive(car: unknown): void; fail(reason: unknown): void}[],
+  files: [] as {url: string; arrive(car: unknown, afar?: unknown): void; fail(reason: unknown): void}[],
 }));
 
 class FakeStage {
@@ -47,7 +47,9 @@ vi.mock('./vehicle-stage.ts', () => ({
 vi.mock('three/examples/jsm/loaders/GLTFLoader.js', () => ({
   GLTFLoader: class {
     loadAsync = (url: string) =>
-      new Promise((resolve, fail) => void files.push({url, arrive: scene => resolve({scene}), fail}));
+      new Promise(
+        (resolve, fail) => void files.push({url, arrive: (...scenes) => resolve({scene: scenes[0], scenes}), fail}),
+      );
   },
 }));
 
@@ -62,7 +64,8 @@ function open(options: Partial<VehicleLayerOptions> = {}) {
   const map = {
     getCanvas: () => ({}),
     getContainer: () => ({clientWidth: 390, clientHeight: 844}),
-    getZoom: () => 18,
+    getZoom: vi.fn(() => 18),
+    getPixelRatio: () => 2,
     triggerRepaint: vi.fn(),
   };
   const onReady = vi.fn();
@@ -122,6 +125,19 @@ test('the car comes up in a step for each frame, and no frame is asked for while
   const after = asked();
   frame();
   expect(asked()).toBe(after); // it moves only when the map does
+});
+
+test('a small picture takes the coarser car that a file holds', async () => {
+  const {frame, map} = open({ownVehicle: true});
+  const [near, far] = [car().model, car().model];
+  files[0]?.arrive(near, far);
+  await settled();
+  const seen = () => [near.visible, far.visible];
+  frame();
+  expect(seen()).toEqual([false, true]);
+  map.getZoom.mockReturnValue(20);
+  frame();
+  expect(seen()).toEqual([true, false]);
 });
 
 test('a step that fails ends the set-up with one report and releases everything', async () => {

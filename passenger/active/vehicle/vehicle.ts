@@ -1,7 +1,8 @@
-import {Box3, type Object3D} from 'three';
+import {Box3, Group, type Object3D} from 'three';
 import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
 import {page} from '../../../shared/page-scope.ts';
 import {FLEET_MODEL} from '../city-cars/fleet-mesh.ts';
+import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {VehicleLayer, VehicleLayerOptions} from '../map-scene/city-parts.ts';
 import type {RendererMap, VehiclePose} from '../types.ts';
 import type {RidePresentationSample} from './boarding-figure.ts';
@@ -12,6 +13,8 @@ import {VehicleStage} from './vehicle-stage.ts';
 import type {FrameMatrices} from './vehicle-view.ts';
 
 const OPERATIONAL_MODEL = '/models/vehicle.glb';
+/** Pixels for a metre of the car, below which nobody could tell the coarser one that its file may hold from the real one. */
+const AFAR = 24;
 const NO_MOMENT: RidePresentationSample = {kind: null, progress: 0, active: false};
 
 /**
@@ -46,11 +49,13 @@ export function vehicleLayer(
   let setup: VehicleSetup | null = null;
   let model: Object3D | null = null;
   let corners: Corner[] | null = null;
+  /** The car in full and as it is seen from afar, if there are both; one of them is drawn. */
+  let levels: readonly [near: Object3D, far: Object3D] | null = null;
 
   function release() {
     setup?.dispose();
     stage?.dispose();
-    map = stage = setup = model = null;
+    map = stage = setup = model = levels = null;
   }
 
   function fail(error: unknown, unreachable = false) {
@@ -76,10 +81,12 @@ export function vehicleLayer(
   function loadModel(owner: VehicleStage) {
     const path = passenger ? modelUrl || FLEET_MODEL : OPERATIONAL_MODEL;
     new GLTFLoader().loadAsync(page.ostrelAssetUrl?.(path) || path).then(
-      ({scene: loaded}) => {
-        if (stage !== owner) return disposeObject(loaded);
+      ({scene: near, scenes: [, far] = []}) => {
+        if (stage !== owner) return disposeObject(near);
         guarded(() => {
-          owner.measure(loaded);
+          owner.measure(near);
+          levels = far ? [near, far] : null;
+          const loaded = far ? new Group().add(near, far) : near;
           if (setup) return setup.take(loaded);
           owner.adoptModel(loaded);
           owner.scene.add(loaded);
@@ -107,7 +114,14 @@ export function vehicleLayer(
       stage.light(getThemeWeight(), getLampDaylight());
       stage.present(moment);
     }
-    stage.view.place(pose, scale(map.getZoom()), passenger ? 0.035 : 0.15, passenger);
+    const zoom = map.getZoom();
+    const size = scale(zoom);
+    if (levels) {
+      const [near, far] = levels;
+      far.visible = (size * map.getPixelRatio()) / gradeRouteMetresPerPixel(zoom, pose.lat) < AFAR;
+      near.visible = !far.visible;
+    }
+    stage.view.place(pose, size, passenger ? 0.035 : 0.15, passenger);
     stage.view.look(frame, passenger);
     if (captureProjection()) {
       const {clientWidth, clientHeight} = map.getContainer();

@@ -113,6 +113,17 @@ test('a worker that fails hands back the newest view, once, and frees what was s
   expect(budget.stats()).toMatchObject({workerReservedBytes: 0, protectedOwners: 0, protectedEstimatedBytes: 0});
 });
 
+test('a worker that keeps more than was set aside for it is stopped', () => {
+  const {jobs, worker, reply, onResult, onFailure} = client({resourceBudget: mapResourceBudget({maxBytes: 64 * MIB})});
+  const [features, cache] = [view(1), buildingMaterialGeometryCache()];
+  jobs.submit(features, STREET);
+  const geometry = buildingMaterialGeometry(features, cache);
+  reply({id: 1, geometry, buildMs: 1, cache: {...cache.stats(), bytes: 17 * MIB}});
+  expect(onResult).not.toHaveBeenCalled();
+  expect(onFailure).toHaveBeenCalledOnce();
+  expect(worker.terminate).toHaveBeenCalledOnce();
+});
+
 test('without a worker or room for it there is no client, and nothing stays set aside', () => {
   const nothing = {onResult: vi.fn(), onFailure: vi.fn()};
   const budget = mapResourceBudget({maxBytes: MIB});

@@ -242,7 +242,7 @@ test('tiles that arrive under the hand wait, an edit of the city hides its shado
   map.loaded = false;
   surface.refresh();
   surface.setDetailWeight(1, 1000);
-  expect(surface.weight()).toBe(0);
+  expect([surface.weight(), surface.isPrepared()]).toEqual([0, false]);
   map.loaded = true;
   surface.refresh();
   mask.handed.at(-1)?.onAccepted?.();

@@ -22,6 +22,16 @@ test('a start without a network keeps what the first map needs, not what a later
   expect(maps(optional)).toEqual([guide, chunk('close-city'), chunk('studio'), chunk('three')]);
 });
 
+test('every font and picture that the sheets name is kept', () => {
+  const sheet = '@font-face{src:url("/shared/fonts/signs.woff2")format("woff2")}a{background:url(media/night.webp)}';
+  const files = new Map([
+    ['/shared/style.css', sheet],
+    ...['/shared/fonts/signs.woff2', '/media/night.webp'].map(path => [path, 'x'] as const),
+  ]);
+  const {apps} = assetRecord(files, new Map(), {}, 'a'.repeat(20));
+  expect(apps['passenger']?.required).toEqual(expect.arrayContaining([...files.keys()]));
+});
+
 test('a release is refused whose offline list the worker could not take', () => {
   const files = new Map([
     ['/index.html', 'page'],

@@ -17,10 +17,8 @@ const ICONS = [
 /** Kept without being asked for: everything a start without a network needs beside the scripts and styles. */
 const REQUIRED = [
   /^\/shared\/(icons\.svg|vehicle-plan\.webp)$/,
-  /^\/shared\/fonts\/manrope-(latin|cyrillic)-wght-normal\.woff2$/,
   /^\/(dropoff-access|passenger-english|ride-extras|account-pages|support-dialogs|ride-updates-dialog)\.js$/,
   /^\/vendor\/leaflet\.(js|css)$/,
-  /^\/media\//,
   /^\/brand\//,
   /^\/google-g\.png$/,
   /^\/icon\.svg$/,
@@ -33,7 +31,6 @@ const REQUIRED = [
 /** Kept once the page has asked for them, as far as the list has room: first what helps most. */
 const OPTIONAL = [
   /^\/shared\/aura\.js$/,
-  /^\/shared\/fonts\/manrope-cyrillic-ext-wght-normal\.woff2$/,
   /^\/models\/passenger-hyundai-preview\.png$/,
   /^\/shared\/maps\/chunks\//,
   /^\/models\/(vehicle|passenger-hyundai-ioniq)\.glb$/,
@@ -81,8 +78,9 @@ export function assetRecord(
   version: string,
 ): AssetRecord {
   const paths = [...files.keys()].sort();
+  const shown = namedBySheets(files); // fonts and pictures
   const first = withImports(
-    paths.filter(path => REQUIRED.some(test => test.test(path))),
+    paths.filter(path => shown.has(path) || REQUIRED.some(test => test.test(path))),
     imports,
   );
   const required = [
@@ -104,6 +102,14 @@ export function assetRecord(
     if (optional.length + missing.length <= room) optional.push(...missing); // part of a module is of no use
   }
   return {version, apps: {passenger: {shell: '/', required, optional, iconVersions}}};
+}
+
+/** By address; all sheets of the page lie at its root or name their files from there. */
+function namedBySheets(files: Files): Set<string> {
+  const sheets = PAGE_STYLES.map(({path}) => Buffer.from(files.get(path) ?? '').toString());
+  return new Set(
+    sheets.flatMap(sheet => [...sheet.matchAll(/url\(["']?\/?([^"')?#]+)/g)].map(([, name]) => `/${name}`)),
+  );
 }
 
 /** The record as the worker loads it, with a digest of each file as it is served, by which the worker knows it again. */

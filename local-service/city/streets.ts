@@ -250,9 +250,28 @@ function nearestDistrict(spot: Spot): District & {off: number} {
   return best;
 }
 
+/** The mesh keeps corners apart, so a roundabout gets the rest of its circle afterwards. */
+function rounded(line: Spot[]): Spot[] {
+  for (const {
+    at: [lng, lat],
+    radius,
+  } of ROUNDABOUTS) {
+    const middle = spotAt(lng, lat);
+    if (!line.every(spot => Math.abs(distance(spot, middle) - radius) < 1)) continue;
+    return line.flatMap((spot, i) => {
+      const next = line[i + 1];
+      if (!next) return [spot];
+      const steps = Math.ceil(distance(spot, next) / 3);
+      const onArc = (step: number) => add(middle, scale(towards(middle, between(spot, next, step / steps)), radius));
+      return [spot, ...Array.from({length: steps - 1}, (_, step) => onArc(step + 1))];
+    });
+  }
+  return line;
+}
+
 function mainWays(roads: {road: MainRoad; line: Spot[]}[], river: Spot[]): Way[] {
   return roads.flatMap(({road, line}) =>
-    cutAtWater(line, river).map(
+    cutAtWater(rounded(line), river).map(
       (piece): Way => ({
         id: road.way ?? 0,
         name: road.name,

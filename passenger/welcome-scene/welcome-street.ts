@@ -4,16 +4,19 @@ import {
   CanvasTexture,
   Color,
   DirectionalLight,
+  Float32BufferAttribute,
   FogExp2,
   HemisphereLight,
   type Light,
   type Material,
+  MathUtils,
   Mesh,
   MeshBasicMaterial,
   MeshStandardMaterial,
   type PerspectiveCamera,
   PlaneGeometry,
   PointLight,
+  RingGeometry,
   type Scene,
   SpotLight,
   SRGBColorSpace,
@@ -32,7 +35,7 @@ import type {ViewPose} from './welcome-phase.ts';
 export const CAR_LAYER = 1;
 
 /** See-through layers write no depth, so they are drawn in this order wherever the camera is. */
-const ORDER = {road: -2, mirror: -1, lights: 2};
+const ORDER = {ground: -3, road: -2, mirror: -1, lights: 2};
 
 const CONTACT = {width: 3.1, length: 5.8}; // metres
 const LENS_TO_LAMP = 0.012; // metres ahead of the lens
@@ -81,8 +84,7 @@ export function buildStreet(scene: Scene, renderer: WebGLRenderer, camera: Persp
   const cabin = forCar(new PointLight('#e7f5e2', 0, 2.8, 2), [-0.2, 1.22, CABIN_LIGHT_AT]);
   const ambient = new HemisphereLight('#84949e', '#020304', 0.09);
 
-  // Beyond what the camera sees, so that no edge of it tilts the horizon.
-  const ground = flat(new MeshBasicMaterial({toneMapped: false}), [300, 300], [0, -0.03, 25]);
+  const ground = openGround();
   const asphalt = makeAsphalt(document);
   asphalt.anisotropy = Math.min(4, renderer.capabilities.getMaxAnisotropy() || 1);
   const stone = (roughness: number, envMapIntensity: number, map: Texture | null = null) =>
@@ -178,6 +180,24 @@ function flat<Surface extends Material>(
   plane.position.set(...at);
   plane.renderOrder = order;
   return plane;
+}
+
+/** Dark around the car, and gone before the horizon, whose glow would otherwise end at an edge. */
+function openGround(): Mesh<RingGeometry, MeshBasicMaterial> {
+  const reach = 60; // metres
+  const shape = new RingGeometry(0, reach, 48, 12);
+  const {position} = shape.attributes;
+  const colours = Array.from({length: position?.count ?? 0}, (_, corner) => {
+    const away = Math.hypot(position?.getX(corner) ?? 0, position?.getY(corner) ?? 0);
+    return [1, 1, 1, 1 - MathUtils.smoothstep(away, 5, reach)];
+  });
+  shape.setAttribute('color', new Float32BufferAttribute(colours.flat(), 4));
+  const material = new MeshBasicMaterial({vertexColors: true, transparent: true, depthWrite: false, toneMapped: false});
+  const ground = new Mesh(shape, material);
+  ground.rotation.x = -Math.PI / 2;
+  ground.position.y = -0.03;
+  ground.renderOrder = ORDER.ground;
+  return ground;
 }
 
 /** A row of stones along the whole road. */

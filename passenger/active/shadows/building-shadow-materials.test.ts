@@ -159,6 +159,11 @@ test('an answer that nobody waits for any more changes nothing', () => {
   worker.reply();
   expect(layer.needsPreparation()).toBe(true);
   view.visible = true;
+  layer.setGeometry(...row(62, {onAccepted: accepted}));
+  layer.setEnabled(false);
+  layer.setEnabled(true);
+  worker.reply();
+  expect(accepted).not.toHaveBeenCalled();
   expect(frame()).toHaveLength(2); // the three houses
 });
 
@@ -184,6 +189,16 @@ test('a GPU that cannot make the mask keeps its state and loses only the mask', 
   expect(gpu.count('deleteProgram')).toBe(2);
   expect(frame()).toEqual([]);
   expect(warnings).toHaveLength(1);
+});
+
+test('shadows fade with the close city', () => {
+  let weight = 0.5;
+  const {layer, gpu, frame} = start({getDetailWeight: () => weight});
+  layer.setGeometry(...row(3));
+  frame();
+  expect(gpu.calls.filter(([call]) => call === 'uniform1f').map(([, , value]) => value)).toContain(0.5);
+  weight = 0;
+  expect(frame()).toEqual([]);
 });
 
 test('far above the city there are no shadows', () => {

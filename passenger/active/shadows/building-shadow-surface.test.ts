@@ -106,14 +106,18 @@ beforeEach(() => {
 function layer() {
   const handed: ShadowGeometryOptions[] = [];
   let options: ShadowMaterialOptions = {};
+  let empty = true;
   const factory = (given: ShadowMaterialOptions) => {
     options = given;
     return {
       id: 'mask',
       supportsAsyncPreparation: true,
-      setGeometry: (_, geometry = {}) => handed.push(geometry),
+      setGeometry: (_, geometry = {}) => {
+        handed.push(geometry);
+        empty = false;
+      },
       setEnabled: () => {},
-      needsPreparation: () => handed.length === 0,
+      needsPreparation: () => empty,
       isPrepared: () => true,
     } as Partial<ShadowMaterialLayer> as ShadowMaterialLayer;
   };
@@ -121,6 +125,9 @@ function layer() {
     factory,
     handed,
     asks: () => options,
+    forgets() {
+      empty = true;
+    },
     draws(ready = true) {
       options.onReady?.(ready);
     },
@@ -178,6 +185,16 @@ test('a pan among the same houses hands nothing over again', () => {
   arrives();
   expect(mask.asks().getCoverageValid?.()).toBe(true); // the question itself brings the new house in
   expect(mask.handed.map(({casterKeys}) => casterKeys?.length)).toEqual([2, 3]);
+});
+
+test('a mask that gave up its shadows gets the same ones again, though nothing has moved', () => {
+  const mask = layer();
+  const surface = cast(mask);
+  surface.refresh();
+  expect(mask.handed).toHaveLength(1);
+  mask.forgets();
+  surface.refresh();
+  expect(mask.handed.map(({signature}) => signature)).toEqual(['detail:1', 'detail:1']);
 });
 
 test('the fill shows exactly while the mask cannot', () => {

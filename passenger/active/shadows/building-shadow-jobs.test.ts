@@ -48,7 +48,7 @@ function start(options: Partial<ShadowJobsOptions<string>> = {}) {
 }
 
 test('of the views that wait for the worker only the newest is built', () => {
-  const {worker, done, jobs} = start();
+  const {worker, done, failures, jobs} = start();
   for (const view of ['first', 'second', 'third']) expect(jobs?.submit(groups, LOD, view)).toBe(true);
   expect(worker.requests).toHaveLength(1);
   worker.reply({id: 7, error: 'of somebody else'});
@@ -56,6 +56,8 @@ test('of the views that wait for the worker only the newest is built', () => {
   worker.reply();
   expect(done.map(line => line.split(':')[0])).toEqual(['first', 'third']);
   expect(jobs?.stats()).toEqual({busy: false, queued: false});
+  vi.advanceTimersByTime(20_000);
+  expect(failures).toEqual([]); // what was answered in time is never late
 });
 
 test.each<[string, string, (worker: SlowWorker) => void]>([

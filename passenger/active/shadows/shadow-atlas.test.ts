@@ -53,6 +53,8 @@ test('texels do not change under the hand, and are chosen afresh when it rests',
   const texel = placement.lattice?.texel ?? 0;
 
   expect(placement.place({...VIEW, moving: true, zoom: 17})).toBe(false);
+  placement.cover(ground(-50, -50, 600, 400), ground(100, 100, 200, 100)); // has room where the mask lies
+  expect(placement.place({...VIEW, moving: true, zoom: 17})).toBe(false);
   placement.cover(ground(-50, -50, 600, 400), ground(40, 0, 480, 300));
   expect(placement.place({...VIEW, moving: true, zoom: 17})).toBe(true);
   expect(placement.lattice?.texel).toBe(texel);

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
+import {rememberUnderWay} from '../head/under-way.ts';
 import {bindWakeUps, boot} from './boot.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {openRide, ride, tellRides, visible} from './ride/ride.fixture.ts';
@@ -71,6 +72,18 @@ test.each(SESSION_CHANGES)('after %s neither an answer nor a failure shows anyth
     await (outcome === 'answer' ? active().answer(ride()) : active().refuse());
     await started;
     expect([shell.currentRide, text('boot-retry'), shell.passengerBootReady]).toEqual([null, null, false]);
+  }
+});
+
+test('a start that fails during a ride says that the ride is not lost', async () => {
+  const notice = 'Приетата поръчка остава в сила и без връзка.';
+  for (const underWay of [false, true]) {
+    page = openRide();
+    rememberUnderWay(underWay);
+    const started = boot();
+    await active().refuse();
+    await started;
+    expect(text('sched-banner-holder')?.includes(notice)).toBe(underWay);
   }
 });
 

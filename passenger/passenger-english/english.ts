@@ -332,6 +332,7 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Търсим местоположението ти…': 'Finding your location…',
   'Проверката на поръчката отнема повече време.': 'Checking your ride is taking longer than usual.',
   'Проверяваме текущата поръчка': 'Checking your current ride',
+  'Приетата поръчка остава в сила и без връзка.': 'A ride that was accepted goes on without a connection.',
   'Идвам след 2 минути': 'I’ll be there in 2 minutes',
   'Чакам отвън': 'I’m waiting outside',
   'Изчакайте ме, моля': 'Please wait for me',

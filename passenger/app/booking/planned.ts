@@ -1,6 +1,7 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {Id, Instant, RideRecord} from '../../../shared/records.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
+import {wasUnderWay} from '../../head/under-way.ts';
 import {closeModal} from '../dialog.ts';
 import {bookingPlace, passengerLocale} from '../formats.ts';
 import {element} from '../library.ts';
@@ -30,8 +31,9 @@ const STRANGE_RIDE = `<div class="alert" role="alert">
   <p>Имаш поръчка, която тази версия не може да покаже.</p>
   <button class="btn btn-quiet btn-small" type="button" id="load-newer">Обнови приложението</button></div>`;
 
+/** To a passenger whose taxi was on its way, home alone would look as if the ride were lost. */
 const startFailed = (why: string) => `<div class="alert" role="alert">
-  <p>${esc(why)}</p>
+  <p>${esc(why)}${wasUnderWay() ? '<br>Приетата поръчка остава в сила и без връзка.' : ''}</p>
   <button class="btn btn-quiet btn-small" type="button" id="boot-retry">Опитай отново</button></div>`;
 
 /** Paints the tickets of planned rides on home, the next one first, below what keeps the passenger from ordering. */

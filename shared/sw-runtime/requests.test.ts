@@ -1,4 +1,4 @@
-import {beforeEach, expect, test} from 'vitest';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {type Asked, createDevice, file, page, redirected, typeOf, VERSION} from './worker.fixture.ts';
 
 const ICON = 'c'.repeat(20);
@@ -22,6 +22,8 @@ beforeEach(async () => {
   device.server = serve('newer');
 });
 
+afterEach(() => vi.restoreAllMocks());
+
 const texts = async (path: string, options = {}) => (await (await device.request(path, options))?.text()) ?? null;
 
 test('the service itself is never answered from here; a page learns when it cannot be reached', async () => {
@@ -38,15 +40,19 @@ test('the service itself is never answered from here; a page learns when it cann
   expect(device.keeps()).not.toContain('/api/rides');
 });
 
-test('a question that the page has given up says nothing about the network', async () => {
+test.each([
+  [100, []],
+  [8000, [{type: 'OSTREL_OFFLINE_API'}]],
+])('a question that the page gives up after %i ms tells of the network: %j', async (waited, log) => {
   const asking = device.open('/');
   const ending = new AbortController();
+  vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValue(waited);
   device.server = async () => {
     ending.abort();
     throw ending.signal.reason;
   };
-  const answer = await device.request('/api/geo/search', {signal: ending.signal}).catch(() => 'given up');
-  expect([answer, asking.log]).toEqual(['given up', []]);
+  await device.request('/api/geo/search', {signal: ending.signal}).catch(() => undefined);
+  expect(asking.log).toEqual(log);
 });
 
 test.each<[string, RequestInit]>([

@@ -115,6 +115,16 @@ test('a camera that moves over the same ground only repeats the last draw', () =
   expect(frame()).toEqual([COMPOSITE]);
 });
 
+test('shadows that faded out at the edge of the prepared ground come back when more is prepared', () => {
+  let ground = coverage;
+  const {layer, frame} = start({getMaskCoverage: () => ground, getMaskCasterBounds: () => coverage});
+  layer.setGeometry(...row(3));
+  frame();
+  ground = {...coverage, west: west - 0.001, east: east + 0.001};
+  expect(frame()).toHaveLength(2);
+  expect(frame()).toEqual([COMPOSITE]);
+});
+
 test('a demolished house takes its shadow along at once, its neighbours keep theirs', () => {
   const standing = new Set(['house 0', 'house 1', 'house 2', 'house 3']);
   let revision = 1;

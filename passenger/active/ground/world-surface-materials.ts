@@ -10,6 +10,7 @@ import {
   restoreBuildingMaterialGlState,
   saveBuildingMaterialGlState,
 } from '../layer/custom-layer-frame.ts';
+import {glParameter} from '../layer/followed-state.ts';
 import type {GroundCoverage} from '../layer/ground-query-coverage.ts';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import {isStreamedSourceTile, sourceTileDisjointFromCoverage} from '../map-data/source-tile-coherence.ts';
@@ -432,8 +433,8 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     const text = ids.join();
     if (text !== order.text || !text) {
       const isFirst = !ids.slice(0, Math.max(0, ids.indexOf(ID))).some(id => isVolume(from, id));
-      // It depends on the number of layers alone, and asking the driver on every frame would hold it up.
-      order = {text, isFirst, depthRange: isFirst ? gl.getParameter(gl.DEPTH_RANGE) : null};
+      // It depends on the number of layers alone.
+      order = {text, isFirst, depthRange: isFirst ? (glParameter(gl, gl.DEPTH_RANGE) as ArrayLike<number>) : null};
     }
     return order.depthRange;
   }

@@ -18,6 +18,7 @@ function changesOf(gl: WebGL2RenderingContext): Record<string, Change> {
     depthFunc: test => [[gl.DEPTH_FUNC, test]],
     colorMask: (...channels) => [[gl.COLOR_WRITEMASK, channels]],
     clearColor: (...color) => [[gl.COLOR_CLEAR_VALUE, color]],
+    depthRange: (near, far) => [[gl.DEPTH_RANGE, [near, far]]],
     polygonOffset: (factor, units) => [
       [gl.POLYGON_OFFSET_FACTOR, factor],
       [gl.POLYGON_OFFSET_UNITS, units],

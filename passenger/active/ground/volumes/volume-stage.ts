@@ -2,6 +2,7 @@ import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {AmbientLight, Camera, DirectionalLight, Matrix4, Scene, SRGBColorSpace, WebGLRenderer} from 'three';
 import {passengerLocalLightDirection} from '../../appearance/world-light.ts';
 import {buildingMaterialHeightUnits} from '../../layer/custom-layer-frame.ts';
+import {glParameter} from '../../layer/followed-state.ts';
 import {mercator} from '../../layer/local-metre-frame.ts';
 import {GRAPHITE_LIGHT} from '../../style/graphite-materials.ts';
 import type {LatLng, LngLat, RendererMap} from '../../types.ts';
@@ -52,7 +53,7 @@ export class VolumeStage {
     projectionMatrix.fromArray(defaultProjectionData.mainMatrix).multiply(this.#placement);
     projectionMatrixInverse.copy(projectionMatrix).invert();
 
-    const [near = 0, far = 1]: Iterable<number> = gl.getParameter(gl.DEPTH_RANGE) ?? [];
+    const [near = 0, far = 1] = (glParameter(gl, gl.DEPTH_RANGE) ?? []) as Iterable<number>;
     this.#renderer.resetState();
     gl.depthRange(near, far); // houses and the car share it
     this.#renderer.setViewport(0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight);

@@ -174,6 +174,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'shared/lib/ui-motion/durations.ts',
   'shared/native-ride-updates/request-uuid.ts',
   'shared/page-scope.ts',
+  'shared/service-clock.ts',
   'shared/shown-text.ts',
   'shared/when-needed.ts',
 ]);

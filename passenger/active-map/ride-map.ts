@@ -2,6 +2,7 @@ import {AttributionControl, type GeoJSONSource, Marker, Map as RendererMap} from
 import {inTime} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, NavigationSnapshot, PublicConfig, RideRecord} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 import {deviceHints, deviceStorage} from '../active/map-scene/device.ts';
 import {reduced} from '../active/map-scene/motion.ts';
 import {chooseQuality, interpolatePose, routeCoordinates, splitRoute, validPosition} from '../active/route/geometry.ts';
@@ -272,7 +273,7 @@ export class StandaloneRideMap {
     const version = this.#version;
     if (!ride || this.#asking) return;
     this.#asking = true;
-    this.#askedAt = Date.now();
+    this.#askedAt = serviceNow();
     try {
       const question = this.#options.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
       const snapshot = (await inTime(question, ANSWER)) as NavigationSnapshot;
@@ -307,7 +308,7 @@ export class StandaloneRideMap {
   // ── The car ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   position(fix: DriverPosition): void {
-    const now = Date.now();
+    const now = serviceNow();
     const time = Date.parse(fix.ts);
     if (fix.ride_id !== this.#ride?.id || !validPosition(fix)) return;
     if (!(time > this.#lastTime && time <= now + AHEAD)) return;
@@ -426,7 +427,7 @@ export class StandaloneRideMap {
   }
 
   checkFreshness(): void {
-    if (!this.isVisible() || !this.#pose || Date.now() - this.#lastTime <= STALE) return;
+    if (!this.isVisible() || !this.#pose || serviceNow() - this.#lastTime <= STALE) return;
     this.#status('gps', 'Последна известна позиция');
     this.#options.onEta?.(null, null);
   }

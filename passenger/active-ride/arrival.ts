@@ -1,6 +1,7 @@
 import {fmtMin} from '../../shared/lib/formats.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 import {element} from '../app/library.ts';
 import {paintApproachLine} from './approach-line.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
@@ -54,7 +55,7 @@ export function activeArrival(eta: number | null, ts: number | null, approximate
   const ride = page.currentRide;
   const status = ride?.status;
   const now = Date.now();
-  const fresh = status !== 'waiting' && activeEta !== null && Boolean(ts) && now - Number(ts) < FRESH;
+  const fresh = status !== 'waiting' && activeEta !== null && Boolean(ts) && serviceNow() - Number(ts) < FRESH;
   paintApproachLine(ride, activeEta, fresh);
 
   const minutes = fresh ? `${approximate ? '≈ ' : ''}${fmtMin(activeEta)}` : '';

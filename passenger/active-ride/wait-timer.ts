@@ -1,4 +1,5 @@
 import type {RideRecord} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 import {element, isVisible} from '../app/library.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
@@ -64,7 +65,7 @@ function paint(): void {
   if (activeWaitSince !== null && !seen()) return; // what ended under a cover is cleared all the same
   const timer = element('active-wait-timer');
   const ring = element('active-wait-ring');
-  const elapsed = activeWaitSince === null ? null : Math.max(0, Math.floor((Date.now() - activeWaitSince) / 1000));
+  const elapsed = activeWaitSince === null ? null : Math.max(0, Math.floor((serviceNow() - activeWaitSince) / 1000));
   const clock = elapsed === null ? '' : `${Math.floor(elapsed / 60)}:${String(elapsed % 60).padStart(2, '0')}`;
   activeVisible(timer, clock !== '');
   activeText(timer, clock && `Чака те от ${clock}`, 'roll', {instant: true}); // a clock that ticks does not dance

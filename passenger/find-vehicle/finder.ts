@@ -1,5 +1,6 @@
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, NavigationSnapshot, RideRecord, VehicleRecord} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 import {compassLabel, relativeLabel, turnBetween, vector, wholeTurn} from './direction.ts';
 
 const MAX_AGE = 30_000; // ms; an older fix, of either side, shows no direction
@@ -86,7 +87,7 @@ export function createFinder({
   request,
   geo = navigator.geolocation,
   paint = () => {},
-  clock = () => Date.now(),
+  clock = serviceNow,
   repeat = (callback, ms) => setInterval(callback, ms),
   stopRepeat = handle => clearInterval(handle),
 }: FinderOptions) {
@@ -152,7 +153,8 @@ export function createFinder({
     const stands = () => opening === mine && current() !== null;
     try {
       mine.watch = geo.watchPosition(
-        ({coords, timestamp}) => {
+        ({coords, timestamp: byPhone}) => {
+          const timestamp = byPhone + (page.serviceAhead ?? 0);
           const {latitude: lat, longitude: lng, accuracy} = coords;
           const usable = isPosition({lat, lng}) && isAccuracy(accuracy);
           const newer = timestamp > mine.passengerTime && timestamp <= clock() + AHEAD;

@@ -2,6 +2,7 @@ import {inTime} from '../../shared/in-time.ts';
 import type {NativeRideUpdateStatus} from '../../shared/native-ride-updates/client.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {PushKey} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 import {says} from '../../shared/shown-text.ts';
 import {motion} from '../app/neighbours.ts';
 import type {RideNews} from '../ride-updates/ride-updates.ts';
@@ -58,7 +59,7 @@ export function createUpdatesDialog(dialog: HTMLDialogElement, news: RideNews) {
     clearTimeout(expiry);
     if (!shown || !news.ride) return;
     const offline = onPhone() && news.native?.snapshot().status === 'offline';
-    const ages = paintSummary(dialog, news.ride, {eta: news.eta, offline, now: Date.now()});
+    const ages = paintSummary(dialog, news.ride, {eta: news.eta, offline, now: serviceNow()});
     if (ages !== null) expiry = setTimeout(rideChanged, ages);
   }
 

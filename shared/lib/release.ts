@@ -1,3 +1,4 @@
+import {readServiceClock} from '../service-clock.ts';
 import {inFlight} from './token-refresh.ts';
 import {trackEdits} from './unsent-edits.ts';
 
@@ -95,6 +96,7 @@ export function watchClientVersion(
 
   async function newestVersion(signal: AbortSignal): Promise<unknown> {
     unanswered = true;
+    const asked = Date.now();
     try {
       const answer = await fetch('/api/public/client-version', {
         cache: 'no-store',
@@ -103,6 +105,7 @@ export function watchClientVersion(
         redirect: 'error',
         signal,
       });
+      readServiceClock(answer, asked);
       return answer.ok ? (await answer.json())?.version : null;
     } catch {
       return null;

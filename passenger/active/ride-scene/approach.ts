@@ -1,4 +1,5 @@
 import type {DriverPosition, NavigationSnapshot, VehicleFix} from '../../../shared/records.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import type {ApproachActivity, ApproachState} from '../approach/approach-activity.ts';
 import type {ApproachMapMarker} from '../approach/approach-marker.ts';
 import type {LatLng} from '../types.ts';
@@ -39,14 +40,14 @@ export class ApproachLabel {
     const {ride} = this.#scene;
     const named = ride?.driver && fix.driver_id === ride.driver.id && fix.assigned_at === ride.times.assigned_at;
     if (!this.#activity || !this.#comes || !named || !fix.assigned_at) return;
-    this.#activity.observe(fix, Date.now());
+    this.#activity.observe(fix, serviceNow());
     this.paint();
   }
 
   paint(): void {
     const {map, loaded, flatMap, destroyed, car, composition} = this.#scene;
     if (!this.#activity || destroyed) return;
-    const now = Date.now();
+    const now = serviceNow();
     const state = this.#comes ? this.#shown(this.#activity.read(now)) : null;
     const atFlag = car.pose !== null && composition.targetDistance(car.pose) < AT_FLAG;
     this.#marker?.paint(flatMap ?? (loaded ? map : null), flatMap !== null, state, atFlag);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
+import {page} from '../../../shared/page-scope.ts';
 import type {NavigationSnapshot} from '../../../shared/records.ts';
 import {ASSIGNED_AT, DROPOFF, fixAt, PICKUP, rideRecord, rideScene} from './ride.fixture.ts';
 
@@ -58,6 +59,19 @@ describe('a fix', () => {
     expect(scene.car.pose).toMatchObject(CAR);
     scene.position(fixAt(north(40)));
     expect(heard('status')).toContainEqual(['gps', '']);
+  });
+
+  test.each([-86_400_000, 86_400_000])('is fresh also by a phone clock that is %i ms off', async wrong => {
+    page.serviceAhead = -wrong;
+    const {scene, heard} = await rideScene();
+    scene.setRide(rideRecord());
+    const fix = fixAt(CAR);
+    vi.setSystemTime(Date.now() + wrong);
+    scene.position(fix);
+    await pass(50);
+    delete page.serviceAhead;
+    expect(scene.car.pose).toMatchObject(CAR);
+    expect(heard('status')).not.toContainEqual(['gps', 'Последна известна позиция']);
   });
 
   test('that came before the first road glides onto it', async () => {

@@ -1,4 +1,5 @@
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
 import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
@@ -177,7 +178,7 @@ export class RideFeed {
     const scene = this.#scene;
     const {ride} = this;
     if (scene.destroyed || !ride || !this.#isOurs(fix, ride)) return;
-    const now = Date.now();
+    const now = serviceNow();
     const time = Date.parse(fix.ts);
     if (!(time <= now + AHEAD)) return;
     const stale = now - time >= STALE;
@@ -233,7 +234,7 @@ export class RideFeed {
 
   #scheduleExpiry(time: number): void {
     this.#clearExpiry();
-    const left = time + STALE - Date.now();
+    const left = time + STALE - serviceNow();
     if (left <= 0) {
       this.#checkFreshness();
       return;
@@ -248,7 +249,7 @@ export class RideFeed {
   #checkFreshness(): boolean {
     const {car, route, options} = this.#scene;
     const time = this.#lastTime;
-    if (!time || !(car.pose ?? this.position) || Date.now() - time < STALE) return false;
+    if (!time || !(car.pose ?? this.position) || serviceNow() - time < STALE) return false;
     if (this.#staleReported === time) return true;
     this.#staleReported = time;
     route.presentationStale = true;
@@ -303,7 +304,7 @@ export class RideFeed {
     const {position} = this;
     if (!position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
     const time = Date.parse(position.ts);
-    if (time !== this.#lastTime || Date.now() - time >= CONTINUES) return;
+    if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     const step = {road: route.road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
     const display = keepToRoad(step) ?? passengerVehiclePose(route.road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
@@ -319,7 +320,7 @@ export class RideFeed {
       passengerRouteGuidance({
         remaining: remaining ?? splitRoute(this.#scene.route.coordinates, position).remaining,
         position,
-        ageMs: Date.now() - this.#lastTime,
+        ageMs: serviceNow() - this.#lastTime,
         status: ride.status,
       }),
     );
@@ -338,7 +339,7 @@ export class RideFeed {
     if (scene.destroyed || !ride || this.#asking || scene.route.recapRoute) return;
     const isCurrent = () => !scene.destroyed && version === this.version && !scene.route.recapRoute;
     this.#asking = true;
-    this.#askedAt = Date.now();
+    this.#askedAt = serviceNow();
     try {
       const work = scene.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
       const snapshot = (await within(work, ANSWER)) as NavigationSnapshot;

@@ -2,6 +2,7 @@ import type {Feature, FeatureCollection, LineString, Position} from 'geojson';
 import type {Layer} from 'leaflet';
 import type {GeoJSONSource} from 'maplibre-gl';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import type {TrafficSurface as DrawnTraffic} from '../map-scene/city-parts.ts';
 import type {FlatMap, RendererMap, TrafficSnapshot} from '../types.ts';
 
@@ -25,7 +26,7 @@ const CREDIT = '<a href="https://www.tomtom.com/legal/" target="_blank" rel="noo
 type TrafficLines = FeatureCollection<LineString, {severity: string; color: string}>;
 
 /** The congested stretches of a snapshot that is valid at `time`; whatever is malformed is left out. */
-export function trafficFeatures(snapshot: TrafficSnapshot | null | undefined, time = Date.now()): TrafficLines {
+export function trafficFeatures(snapshot: TrafficSnapshot | null | undefined, time = serviceNow()): TrafficLines {
   const features: Feature<LineString, {severity: string; color: string}>[] = [];
   const collection: TrafficLines = {type: 'FeatureCollection', features};
   const age = time - Date.parse(snapshot?.calculated_at ?? '');
@@ -74,7 +75,7 @@ export class TrafficSurface implements DrawnTraffic {
   set(snapshot: TrafficSnapshot | null): void {
     if (this.#destroyed) return;
     clearTimeout(this.#expiry);
-    const now = Date.now();
+    const now = serviceNow();
     const lines = trafficFeatures(snapshot, now);
     const credited = snapshot?.provider === CREDITED;
     const signature = JSON.stringify([lines, credited]);

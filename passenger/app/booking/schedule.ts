@@ -1,4 +1,5 @@
 import {icon} from '../../../shared/lib/page.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerLocale} from '../formats.ts';
 import {element} from '../library.ts';
@@ -22,9 +23,9 @@ export function openPassengerSchedule(): void {
   if (!mayEdit()) return;
   const when = element<HTMLInputElement>('inp-when');
   const planned = booking.scheduleEnabled && passengerScheduleInstant(when.value) ? when.value : null;
-  const [date = '', clock = ''] = (planned ?? passengerLocalDateTime(Date.now() + 60 * MINUTE)).split('T');
+  const [date = '', clock = ''] = (planned ?? passengerLocalDateTime(serviceNow() + 60 * MINUTE)).split('T');
 
-  const today = noon(passengerLocalDateTime(Date.now()).slice(0, 10));
+  const today = noon(passengerLocalDateTime(serviceNow()).slice(0, 10));
   let selected = date;
   const weeks = Math.floor((noon(date) - today) / DAY / PAGE);
   let offset = Math.min(LAST_PAGE, Math.max(0, weeks * PAGE));
@@ -101,7 +102,7 @@ export function openPassengerSchedule(): void {
     const wall = `${selected}T${clockTime(time.value)}`;
     const instant = passengerScheduleInstant(wall);
     if (!instant) fail('Въведи час във формат 14:30.');
-    else if (Date.parse(instant) < Date.now() + SOONEST) fail('Избери час поне 20 минути отсега.');
+    else if (Date.parse(instant) < serviceNow() + SOONEST) fail('Избери час поне 20 минути отсега.');
     else plan(wall);
   });
   paintDays();

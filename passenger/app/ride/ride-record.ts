@@ -1,4 +1,5 @@
 import type {RideRecord} from '../../../shared/records.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 
 type Status = Pick<RideRecord, 'status'> | null | undefined;
 
@@ -13,7 +14,7 @@ export const isDriverBound = (ride: Status) => ['assigned', 'waiting', 'in_progr
 /** A planned order that is not active yet. The server decides; records without its word go by the clock. */
 export function pendingSchedule(
   ride: Pick<RideRecord, 'status' | 'scheduled_for' | 'scheduled_pending'> | null | undefined,
-  now = Date.now(),
+  now = serviceNow(),
 ): boolean {
   if (typeof ride?.scheduled_pending === 'boolean') return ride.scheduled_pending;
   return ride?.status === 'searching' && Date.parse(ride.scheduled_for ?? '') > now;

@@ -1,6 +1,7 @@
 import {$, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Instant, RideRecord} from '../../../shared/records.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import {says} from '../../../shared/shown-text.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
 import {paintPassengerGps} from '../device-position.ts';
@@ -99,7 +100,7 @@ const OFFERED: Record<string, string> = {
   other: 'Предложихме курса на кола от друг обслужващ район. Очакваме отговор.',
 };
 
-export function searchingText(ride: RideRecord, now = Date.now()): SearchingText {
+export function searchingText(ride: RideRecord, now = serviceNow()): SearchingText {
   const reserved = reservation(ride, now);
   if (reserved) return {state: 'reserved', symbol: 'circle-check', heading: 'Колата е резервирана', detail: reserved};
 

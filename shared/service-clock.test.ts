@@ -1,0 +1,26 @@
+import {afterEach, expect, test, vi} from 'vitest';
+import {page} from './page-scope.ts';
+import {readServiceClock, serviceNow} from './service-clock.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  delete page.serviceAhead;
+});
+
+const TRUTH = Date.parse('2026-06-01T09:00:00Z');
+
+test.each([
+  ['right', 0, 0, 0],
+  ['right, behind a slow line', 0, 9000, 0],
+  ['a day late', -86_400_000, 200, 86_400_000],
+  ['ten minutes early', 600_000, 200, -600_000],
+])('a phone clock that is %s is read as the service means it', (_, wrong, underWay, ahead) => {
+  vi.useFakeTimers({now: TRUTH + wrong + underWay});
+  const answer = new Response('', {headers: {Date: new Date(TRUTH + underWay / 2).toUTCString()}});
+  readServiceClock(answer, TRUTH + wrong);
+  expect(Math.abs((page.serviceAhead ?? Number.NaN) - ahead)).toBeLessThanOrEqual(1000);
+  expect(Math.abs(serviceNow() - TRUTH - underWay)).toBeLessThanOrEqual(1000);
+
+  readServiceClock(new Response(''), TRUTH); // says nothing about the time
+  expect(Math.abs(serviceNow() - TRUTH - underWay)).toBeLessThanOrEqual(1000);
+});

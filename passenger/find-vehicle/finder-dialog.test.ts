@@ -52,8 +52,9 @@ function placeCar({id, driver, times}: RideRecord, metresNorth: number) {
   });
 }
 
-function turnPhone(alpha: number) {
-  dispatchEvent(Object.assign(new Event('deviceorientationabsolute'), {absolute: true, alpha, beta: 0, gamma: 0}));
+function turnPhone(alpha: number, absolute = true) {
+  const name = absolute ? 'deviceorientationabsolute' : 'deviceorientation';
+  dispatchEvent(Object.assign(new Event(name), {absolute, alpha, beta: 0, gamma: 0}));
 }
 
 beforeEach(() => {
@@ -118,6 +119,27 @@ test('the compass is asked for in the very task of the tap, and a refusal costs 
   placeCar(record, 100);
   turnPhone(90);
   expect($('find-vehicle-north').textContent).toBe('Север е нагоре');
+});
+
+test('a phone without a compass, which only knows how far it was turned, keeps north up', async () => {
+  const record = tell(ride('waiting'));
+  page.OstrelFindVehicle?.open();
+  await vi.advanceTimersByTimeAsync(0);
+  located({coords: HERE, timestamp: Date.now()} as GeolocationPosition);
+  placeCar(record, 100);
+  turnPhone(90, false);
+  expect($('find-vehicle-north').textContent).toBe('Север е нагоре');
+  turnPhone(90);
+  expect($('find-vehicle-north').textContent).toBe('Спрямо телефона');
+});
+
+test('it does not outlast a look away from the page', () => {
+  tell(ride('waiting'));
+  page.OstrelFindVehicle?.open();
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  hidden.mockRestore();
+  expect([dialog.open, covers]).toEqual([false, [true, false]]);
 });
 
 test.each([

@@ -62,7 +62,9 @@ test('the finder shows the very car, and after each closing nothing of it is lef
   await page.route('**/shared/maps/{mobility-renderer,boarding-scene}.js*', route => route.abort());
   await device(page, 8);
   await signIn(page);
-  control.order({phone, status: 'waiting', hold: true});
+  const {driver} = control.order({phone, status: 'waiting', hold: true});
+  const model = driver?.vehicle?.model === 'Corolla' ? 'passenger-toyota-corolla.glb' : 'passenger-hyundai-ioniq.glb';
+  const itsModel = page.waitForRequest(request => request.url().includes(model));
   await page.goto('/');
   const car = page.locator('#find-vehicle-render');
   for (const round of [1, 2, 3]) {
@@ -72,6 +74,7 @@ test('the finder shows the very car, and after each closing nothing of it is lef
     await expect(car.locator('canvas')).toHaveCount(0);
     expect(await graphics(page)).toEqual({made: round, held: 0});
   }
+  await itsModel;
 });
 
 test('a weak device keeps to the pictures and loads nothing for them', async ({page, control, phone, signIn}) => {

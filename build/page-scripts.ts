@@ -163,6 +163,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/hero-headlamps/hero-headlamps.ts',
   'passenger/hero-lighting/studio-rig.ts',
   'passenger/hero-road/pixel-ratio.ts',
+  'passenger/hero-shadows/soft-edges.ts',
   'passenger/hero-theme/hero-theme.ts',
   'shared/ground.ts',
   'shared/in-time.ts',

@@ -21,6 +21,7 @@ import {
   type GuidePose,
   guideCameraForAspect,
 } from '../architectural-guide-motion/architectural-guide-motion.ts';
+import {softenShadows} from '../hero-shadows/soft-edges.ts';
 import {compileAhead, releaseRenderer} from '../vehicle-inspection/renderer-life.ts';
 import {type GuideStreet, makeRoad} from './diorama.ts';
 import {type GuideCar, makeGuideCar} from './guide-car.ts';
@@ -98,6 +99,7 @@ export function createGuideScene(container: HTMLElement) {
     renderer.shadowMap.enabled = true;
     renderer.shadowMap.type = PCFShadowMap;
     renderer.shadowMap.autoUpdate = false;
+    softenShadows();
     const {shadow} = key;
     key.castShadow = true;
     Object.assign(shadow, {autoUpdate: false, bias: -0.00015, normalBias: 0.018, radius: 3});

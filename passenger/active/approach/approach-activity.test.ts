@@ -109,6 +109,7 @@ test.each([
 
 test('the first trouble on the way counts, as long as the car is still where the road was looked at', () => {
   const snapshot = road();
+  snapshot.route?.traffic?.sections?.unshift(null as unknown as TrafficSection); // broken ones are passed over
   snapshot.route?.traffic?.sections?.unshift({
     from_index: 4,
     to_index: 5,

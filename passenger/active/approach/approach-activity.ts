@@ -169,7 +169,7 @@ export function roadReport(
 
   let found: {from: number; section: TrafficSection; start: LatLng} | null = null;
   for (const section of Array.isArray(traffic.sections) ? traffic.sections : []) {
-    const {from_index: from = -1, to_index: to = -1, geometry, delay_s: delay, kind} = section;
+    const {from_index: from = -1, to_index: to = -1, geometry, delay_s: delay, kind} = section ?? {};
     const start = Array.isArray(geometry) && geometry.length >= 2 ? pointOf(geometry[0]) : null;
     const troubles = (delay ?? 0) > 0 || ['roadClosed', 'roadWorks', 'accident'].includes(kind ?? '');
     if (!start || !troubles || !Number.isSafeInteger(from) || from < 0 || !(to > from)) continue;

@@ -1,5 +1,6 @@
 import {Marker} from 'maplibre-gl';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
+import {serviceNow} from '../../../shared/service-clock.ts';
 import {localeText} from '../map-scene/map-marks.ts';
 import type {FlatMap, LatLng, RendererMap} from '../types.ts';
 import type {ApproachState, RoadProblem} from './approach-activity.ts';
@@ -50,7 +51,7 @@ interface Label {
   title: HTMLElement;
   marker: {move(place: LatLng): void; remove(): void};
   place: LatLng;
-  /** ms since the epoch */
+  /** ms since the epoch, by the service's clock */
   expires: number;
 }
 
@@ -130,7 +131,7 @@ export class ApproachMapMarker {
     }
     button.addEventListener('click', event => {
       event.stopPropagation(); // for the map it would be a tap on the ground
-      if (this.#label && Date.now() < this.#label.expires) this.#focus(this.#label.place);
+      if (this.#label && serviceNow() < this.#label.expires) this.#focus(this.#label.place);
     });
     const marker = flat ? onFlatMap(map as FlatMap, anchor, place) : onMap(map as RendererMap, anchor, place);
     return {map, button, pictogram, title, marker, place, expires: 0};

@@ -21,12 +21,21 @@ import type {
 import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
 import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 
+/** A stretch of slow traffic, in the direction of the drive. */
+export interface TrafficLine {
+  /** `#rrggbb` */
+  color: string;
+  line: readonly LngLat[];
+}
+
 /** The road as an animated ribbon; it also draws the route once from the car to its end. */
 export interface RouteMotionLayer extends SceneLayer {
   ready(): boolean;
   /** Rebuilds only for a list other than the last one. `getPartitions` answers the stretches on bridge decks. */
   setRoute(route: readonly LngLat[], mode: MapMode, getPartitions: () => readonly MotionRun[] | null | undefined): void;
   setPose(pose: VehiclePose | null): void;
+  /** Shows them in the ribbon itself; false when it cannot. */
+  setTraffic(lines: readonly TrafficLine[]): boolean;
   /** False when it shows the whole route at once instead. `onEnd` runs once, after the last frame of the reveal. */
   reveal(options: {
     durationMs?: number;
@@ -121,7 +130,11 @@ export interface CityParts {
   ): SceneLayer;
   buildingOverrides?(map: RendererMap, request: MapRequest, isVisible: () => boolean): SceneSurface;
   /** On either of the two maps. */
-  traffic?(maps: {map: RendererMap | null; flatMap: FlatMap | null}): TrafficSurface;
+  traffic?(options: {
+    map: RendererMap | null;
+    flatMap: FlatMap | null;
+    drawOnRoute?: (lines: readonly TrafficLine[]) => boolean;
+  }): TrafficSurface;
   /** A module of its own, loaded when a painted 3D city first needs it. */
   loadCloseCity?(): Promise<CloseCity>;
   /** The detailed car's own module, loaded when a close 3D view first needs it. */

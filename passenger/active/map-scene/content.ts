@@ -11,7 +11,7 @@ import type {
   TraceSegment,
   TrafficSnapshot,
 } from '../types.ts';
-import type {TrafficSurface} from './city-parts.ts';
+import type {TrafficLine, TrafficSurface} from './city-parts.ts';
 import {addContentLayers, fill} from './content-layers.ts';
 import {DestinationFlag} from './destination-flag.ts';
 import {FlatContent} from './flat-content.ts';
@@ -182,10 +182,11 @@ export class MapContent {
 
   setTraffic(snapshot: TrafficSnapshot | null = null): void {
     this.traffic = snapshot;
-    const {destroyed, parts, flatMap} = this.#scene;
+    const {destroyed, parts, flatMap, layers} = this.#scene;
     if (destroyed || !(this.#map || flatMap)) return;
     if (snapshot?.available || snapshot?.provider === TRAFFIC_CREDITED) {
-      this.#trafficSurface ??= made(() => parts.traffic?.({map: this.#map, flatMap}));
+      const drawOnRoute = (lines: readonly TrafficLine[]) => layers.routeMotion?.setTraffic(lines) ?? false;
+      this.#trafficSurface ??= made(() => parts.traffic?.({map: this.#map, flatMap, drawOnRoute}));
     }
     this.#trafficSurface?.set(snapshot);
   }

@@ -69,6 +69,23 @@ test('a fix moves one number and uploads nothing; the whole route is one draw', 
   expect(uniform('progress')).toBeCloseTo(80, 3);
 });
 
+test('slow traffic is painted on the road itself, also on one that is planned anew', () => {
+  const {layer, frame, uniform} = ribbon();
+  const jam = {color: '#ff0000', line: route.slice(1, 4)};
+  expect(layer.setTraffic([jam])).toBe(false); // there is no road yet
+  layer.setRoute(route, 'navigation', () => null);
+  expect(layer.setTraffic([jam])).toBe(true);
+  frame();
+  const stretch = () => [...(uniform('jam') as Float32Array).slice(0, 2)].map(Math.round);
+  expect([uniform('jams'), ...stretch()]).toEqual([1, 100, 300]);
+  layer.setRoute(route.slice(1), 'navigation', () => null);
+  frame();
+  expect(stretch()).toEqual([0, 200]);
+  layer.setTraffic([]);
+  frame();
+  expect(uniform('jams')).toBe(0);
+});
+
 test('another deck builds the mesh anew and keeps the car where it is', () => {
   const {layer, frame, count, uniform, forget} = ribbon();
   layer.setRoute(route, 'navigation', () => null);

@@ -3,7 +3,7 @@ import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {buildingMaterialHeightUnits, buildingMaterialViewMatrix} from '../layer/custom-layer-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {fromLocalMetres, gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
-import type {RouteMotionLayer} from '../map-scene/city-parts.ts';
+import type {RouteMotionLayer, TrafficLine} from '../map-scene/city-parts.ts';
 import type {LngLat, MapMode, RendererMap, SceneLayerOptions} from '../types.ts';
 import {
   passengerRouteBlur,
@@ -21,7 +21,7 @@ import {
   STRIDE,
   UNSTARTED,
 } from './route-motion-geometry.ts';
-import {FRAGMENT_SHADER, VERTEX_SHADER} from './route-motion-shaders.ts';
+import {FRAGMENT_SHADER, MOST_JAMS, VERTEX_SHADER} from './route-motion-shaders.ts';
 import {type RouteReveal, responseCurve, routeRevealFrame} from './route-reveal.ts';
 
 // A reveal goes on only in frames that are drawn, so that a slow first one still shows its beginning.
@@ -51,6 +51,9 @@ const UNIFORMS = [
   'paint',
   'width',
   'feather',
+  'jam',
+  'jamColor',
+  'jams',
 ] as const;
 type Uniform = (typeof UNIFORMS)[number];
 
@@ -75,6 +78,12 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   let progress = UNSTARTED;
   let mode: MapMode = 'navigation';
   let reveal: RouteReveal | null = null;
+
+  let traffic: readonly TrafficLine[] = [];
+  let jams = 0;
+  let jamsChanged = false;
+  const jam = new Float32Array(MOST_JAMS * 2);
+  const jamColor = new Float32Array(MOST_JAMS * 3);
 
   let paintKey = '';
   let widthKey = '';
@@ -166,6 +175,30 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
     }
   }
 
+  /** Finds the slow stretches on the path. */
+  function placeJams() {
+    jams = 0;
+    for (const {color, line} of traffic) {
+      const [from, to] = [line[0], line.at(-1)].map(end =>
+        end ? routeMotionProgress(path, {lng: end[0], lat: end[1]}, UNSTARTED, bounds) : UNSTARTED,
+      );
+      if (from === undefined || to === undefined || from === UNSTARTED || !(to > from)) continue;
+      jam.set([from, to], jams * 2);
+      jamColor.set(passengerRouteColor(color), jams * 3);
+      jams++;
+    }
+    jamsChanged = true;
+    repaint();
+  }
+
+  function sendJams(gl: WebGL2RenderingContext, uniform: Gpu['uniform']) {
+    if (!jamsChanged) return;
+    jamsChanged = false;
+    gl.uniform1i(uniform.jams, jams);
+    gl.uniform2fv(uniform.jam, jam);
+    gl.uniform3fv(uniform.jamColor, jamColor);
+  }
+
   function bindVertices(gl: WebGL2RenderingContext, {vertexArray, buffer}: Gpu) {
     gl.bindVertexArray(vertexArray);
     gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
@@ -191,6 +224,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       map = added;
       paintKey = '';
       widthKey = '';
+      jamsChanged = true;
       try {
         gpu = setUp(gl);
       } catch (failure) {
@@ -206,11 +240,21 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
         path = routeMotionPath(route);
         bounds = routeMotionBounds(path);
         progress = UNSTARTED;
+        if (traffic.length > 0) placeJams();
       }
       upload = routeMotionVertices(path, getPartitions());
       vertexCount = upload.length / STRIDE;
       meshed = coordinates;
       repaint();
+    },
+
+    setTraffic(lines) {
+      const shows = gpu !== null && path.length > 1 && lines.length <= MOST_JAMS;
+      const next = shows ? lines : [];
+      if (next.length === 0 && traffic.length === 0) return shows;
+      traffic = next;
+      placeJams();
+      return shows;
     },
 
     invalidateGeometry() {
@@ -285,6 +329,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       gl.useProgram(program);
       bindVertices(gl, gpu);
       sendPaint(gl, uniform, zoom, map.getPixelRatio() || 1);
+      sendJams(gl, uniform);
       gl.uniformMatrix4fv(uniform.matrix, false, matrix);
       gl.uniform1f(uniform.halfWidth, (ribbonPixels * gradeRouteMetresPerPixel(zoom, lat)) / 2);
       gl.uniform1f(uniform.deckWeight, getDeckWeight());

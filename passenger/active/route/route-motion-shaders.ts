@@ -1,5 +1,8 @@
 const RISE = '0.10'; // metres over the road
 
+/** Stretches of slow traffic that the route can show at a time. */
+export const MOST_JAMS = 16;
+
 export const VERTEX_SHADER = `#version 300 es
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec2 offset;
@@ -18,7 +21,10 @@ void main() {
 }
 `;
 
-/** `paint`, `width` and `feather` hold the layers of the route's paint, bottom to top; the fourth is its line. */
+/**
+ * `jam` holds the metres of route from which and up to which the traffic is slow, and there the line has `jamColor`.
+ * `paint`, `width` and `feather` hold the layers of the route's paint, bottom to top; the fourth is its line.
+ */
 export const FRAGMENT_SHADER = `#version 300 es
 precision highp float;
 in float routeMetres;
@@ -30,6 +36,9 @@ uniform float comet;
 uniform vec4 paint[5];
 uniform float width[5];
 uniform float feather[5];
+uniform vec2 jam[${MOST_JAMS}];
+uniform vec3 jamColor[${MOST_JAMS}];
+uniform int jams;
 out vec4 color;
 
 float inside(float edge, float size, float soft) {
@@ -44,12 +53,18 @@ void main() {
   float ahead = smoothstep(-0.5, 1.4, beyondCar) * drawn;
   float trail = smoothstep(-42.0, -2.0, beyondCar) * (1.0 - ahead) * drawn;
 
+  vec4 slow = vec4(0.0);
+  for (int i = 0; i < jams; i++) {
+    if (routeMetres >= jam[i].x && routeMetres <= jam[i].y) slow = vec4(jamColor[i], 1.0);
+  }
+
   vec4 result = vec4(0.0);
   for (int i = 0; i < 5; i++) {
     float soft = pixel * feather[i];
     float alpha = paint[i].a * inside(edge, width[i], soft) * ahead;
     if (i == 3) alpha = max(alpha, paint[i].a * trail * 0.30 * inside(edge, 0.70 * width[i], soft));
-    result = vec4(paint[i].rgb * alpha, alpha) + result * (1.0 - alpha);
+    vec3 tone = i < 3 ? paint[i].rgb : mix(paint[i].rgb, slow.rgb, slow.a);
+    result = vec4(tone * alpha, alpha) + result * (1.0 - alpha);
   }
   float glare = 0.25 * comet * drawn * (1.0 - smoothstep(0.0, 60.0, reveal - routeMetres));
   result.rgb = mix(result.rgb, vec3(result.a), glare);

@@ -85,6 +85,17 @@ describe('on the map', () => {
     expect(sources.size).toBe(0);
   });
 
+  test('a route that shows its jams leaves the line empty, and forgets them when they expire', () => {
+    const {map, addSource, setData} = createMap();
+    const drawOnRoute = vi.fn(() => true);
+    new TrafficSurface({map, drawOnRoute}).set(snapshot());
+    expect(drawOnRoute).toHaveBeenCalledWith([expect.objectContaining({color: '#e66d61'})]);
+    expect(addSource.mock.lastCall).toMatchObject([expect.anything(), {data: {features: []}}]);
+    vi.advanceTimersByTime(120_001);
+    expect(drawOnRoute).toHaveBeenLastCalledWith([]);
+    expect(setData.mock.lastCall?.[0].features).toEqual([]);
+  });
+
   test('the credit of the provider stands where the roads are free', () => {
     const {map, addSource} = createMap();
     new TrafficSurface({map}).set({available: false, provider: 'tomtom_orbis'});

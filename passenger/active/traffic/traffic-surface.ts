@@ -3,8 +3,8 @@ import type {Layer} from 'leaflet';
 import type {GeoJSONSource} from 'maplibre-gl';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
-import type {TrafficSurface as DrawnTraffic} from '../map-scene/city-parts.ts';
-import type {FlatMap, RendererMap, TrafficSnapshot} from '../types.ts';
+import type {TrafficSurface as DrawnTraffic, TrafficLine} from '../map-scene/city-parts.ts';
+import type {FlatMap, LngLat, RendererMap, TrafficSnapshot} from '../types.ts';
 
 const ID = 'route-live-traffic';
 const LINE = `${ID}-line`;
@@ -62,12 +62,23 @@ function lineOf(geometry: unknown): Position[] | null {
 export class TrafficSurface implements DrawnTraffic {
   #map: RendererMap | null;
   #flatMap: FlatMap | null;
+  /** The route may show its jams itself: there houses hide them, and bridges carry them. */
+  readonly #drawOnRoute: (lines: readonly TrafficLine[]) => boolean;
   #drawn = '';
   #flatLayer: Layer | null = null;
   #expiry: ReturnType<typeof setTimeout> | undefined;
   #destroyed = false;
 
-  constructor({map = null, flatMap = null}: {map?: RendererMap | null; flatMap?: FlatMap | null}) {
+  constructor({
+    map = null,
+    flatMap = null,
+    drawOnRoute = () => false,
+  }: {
+    map?: RendererMap | null;
+    flatMap?: FlatMap | null;
+    drawOnRoute?: (lines: readonly TrafficLine[]) => boolean;
+  }) {
+    this.#drawOnRoute = drawOnRoute;
     this.#map = map;
     this.#flatMap = map ? null : flatMap;
   }
@@ -78,9 +89,11 @@ export class TrafficSurface implements DrawnTraffic {
     const now = serviceNow();
     const lines = trafficFeatures(snapshot, now);
     const credited = snapshot?.provider === CREDITED;
-    const signature = JSON.stringify([lines, credited]);
+    const onRoute = this.#map !== null && this.#drawOnRoute(lines.features.map(onRibbon));
+    const signature = JSON.stringify([lines, credited, onRoute]);
     if (signature !== this.#drawn) {
-      if (this.#map) drawOn(this.#map, lines, credited);
+      if (this.#map)
+        drawOn(this.#map, onRoute ? {...lines, features: []} : lines, credited || lines.features.length > 0);
       else if (this.#flatMap) this.#drawFlat(this.#flatMap, lines);
       this.#drawn = signature;
     }
@@ -92,6 +105,7 @@ export class TrafficSurface implements DrawnTraffic {
   destroy(): void {
     this.#destroyed = true;
     clearTimeout(this.#expiry);
+    if (this.#map) this.#drawOnRoute([]);
     this.#flatLayer?.remove();
     this.#flatLayer = null;
     if (this.#map?.getLayer(LINE)) this.#map.removeLayer(LINE);
@@ -111,6 +125,11 @@ export class TrafficSurface implements DrawnTraffic {
       .addTo(map);
   }
 }
+
+const onRibbon = ({properties, geometry}: TrafficLines['features'][number]): TrafficLine => ({
+  color: properties.color,
+  line: geometry.coordinates as LngLat[],
+});
 
 function drawOn(map: RendererMap, lines: TrafficLines, credited: boolean): void {
   const source = map.getSource<GeoJSONSource>(ID);

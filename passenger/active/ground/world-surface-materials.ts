@@ -146,7 +146,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Calls off what waits for a quiet moment of the page. */
   let callOff: (() => void) | null = null;
-  let order = {text: '', isFirst: true, depthRange: null as ArrayLike<number> | null};
+  let order = {text: '', depthRange: null as ArrayLike<number> | null};
 
   const matrix = new Float32Array(16);
   const clip = new Float64Array(16);
@@ -434,7 +434,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     if (text !== order.text || !text) {
       const isFirst = !ids.slice(0, Math.max(0, ids.indexOf(ID))).some(id => isVolume(from, id));
       // It depends on the number of layers alone.
-      order = {text, isFirst, depthRange: isFirst ? (glParameter(gl, gl.DEPTH_RANGE) as ArrayLike<number>) : null};
+      order = {text, depthRange: isFirst ? (glParameter(gl, gl.DEPTH_RANGE) as ArrayLike<number>) : null};
     }
     return order.depthRange;
   }

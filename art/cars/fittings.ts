@@ -80,7 +80,7 @@ export async function fittings(design: CarDesign): Promise<Part[]> {
   for (const way of [1, -1]) {
     const [face] = split(lantern, (_, normal) => 0.8 - normal[2] * way);
     const [letters] = split(refined(face, sign, 2), ([x, y]) => word(x * way, y - signY + 0.024));
-    parts.push({surface: 'trim', livery: true, mesh: lifted(await simplified(letters, 0.0003), 0.001)});
+    parts.push({surface: 'recess', livery: true, mesh: lifted(await simplified(letters, 0.0003), 0.001)});
   }
 
   const roofAt = (x: number, z: number, over: number): Point3 => {

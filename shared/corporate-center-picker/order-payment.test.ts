@@ -120,6 +120,11 @@ test.each<[string, (path: string) => CostCenterOptions, string]>([
     'Запазеният отдел вече не е достъпен.',
   ],
   [
+    'the employer changes meanwhile',
+    path => company(path.includes('selected_id=c1') ? {corporate_account_id: 'e2'} : {}),
+    'Запазеният отдел вече не е достъпен.',
+  ],
+  [
     'the service fails',
     () => {
       throw new Error('Грешка 500');
@@ -134,6 +139,17 @@ test.each<[string, (path: string) => CostCenterOptions, string]>([
   expect(payment.getDraft()).toEqual(DRAFT);
   confirmCash();
   expect(payment.values()).toEqual({});
+});
+
+test('what the dispatcher chooses while a kept choice is checked counts', async () => {
+  let answer = (_company: CostCenterOptions) => {};
+  const slow = new Promise<CostCenterOptions>(resolve => (answer = resolve));
+  api.get.mockImplementation(async (path: string) => (path.includes('selected_id') ? slow : company()));
+  const restored = payment.restoreDraft(DRAFT);
+  await choose('order-payment-method', 'corporate');
+  answer(company());
+  await restored;
+  expect(payment.values()).toEqual({payment_method: 'corporate'});
 });
 
 test('a kept cash order stays one, and nothing of another session is kept or restored', async () => {

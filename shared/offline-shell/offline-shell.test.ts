@@ -130,6 +130,30 @@ test('a hidden page rests, and asks again as soon as it is seen', async () => {
   expect(restored).toBe(1);
 });
 
+test('while the device says that it is offline, nothing is asked again by itself', async () => {
+  health.mockImplementation(lost);
+  watchConnection();
+  onLine = false;
+  await failedRequest();
+  expect([banner() !== null, health.mock.calls.length]).toEqual([true, 0]);
+  banner()?.querySelector('button')?.click();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(health).toHaveBeenCalledTimes(1);
+});
+
+test('a page that is left asks nothing more, and asks anew when the passenger comes back to it', async () => {
+  health.mockImplementation(() => new Promise(() => {}));
+  watchConnection();
+  await failedRequest();
+  await tell('pagehide');
+  expect(health.mock.calls[0]?.[1].signal?.aborted).toBe(true);
+  await tell('online');
+  expect(health).toHaveBeenCalledTimes(1);
+  health.mockImplementation(HEALTHY);
+  await tell('pageshow');
+  expect(restored).toBe(1);
+});
+
 test('the notice stands in the sign-in form while that is shown, and keeps its language until the next time', async () => {
   document.documentElement.lang = 'en';
   onLine = false;

@@ -114,6 +114,17 @@ test('the page comes from the network, and as it is kept when the network or the
   await isKeptPage(await open());
 });
 
+test('a line that says nothing for 8 s is no network', async () => {
+  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
+  device.server = ({options: {signal}}) =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+  const opening = open();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  await vi.advanceTimersByTimeAsync(8000);
+  vi.useRealTimers();
+  await isKeptPage(await opening);
+});
+
 test('a page that lies elsewhere is opened there, unless that is this page again', async () => {
   device.server = async () => redirected(file('closed'), '/closed');
   const away = await open();

@@ -83,12 +83,13 @@ test('newer files push out the oldest that a start can do without, and a single 
   device.server = async asked => release(asked, pathOf(asked).length > 2 ? new Uint8Array(2 * MIB) : page('small'));
   device.run({required: ['/', ...large], optional});
   await device.send('install');
-  for (const path of optional.slice(0, 4)) await device.request(path);
-  expect(device.keeps()).toEqual(['/', ...large, '/2.glb', '/3.glb', '/4.glb']);
+  device.hasRoom = path => path !== '/1.glb'; // a write that fails holds up no other
+  await Promise.all(optional.slice(0, 5).map(path => device.request(path)));
+  expect(device.keeps()).toEqual(['/', ...large, '/3.glb', '/4.glb', '/5.glb']);
 
-  await device.request('/2.glb', {cache: 'reload'});
-  await device.request('/5.glb');
-  expect(device.keeps()).toEqual(['/', ...large, '/4.glb', '/2.glb', '/5.glb']);
+  await device.request('/3.glb', {cache: 'reload'});
+  await device.request('/6.glb');
+  expect(device.keeps()).toEqual(['/', ...large, '/5.glb', '/3.glb', '/6.glb']);
 });
 
 test('what is always kept must fit by itself', async () => {

@@ -241,6 +241,31 @@ test('what does not fit is left out whole, streets last', () => {
   expect(build(streets, {maxVertices: 500}).vertices.length / VERTEX).toBeLessThanOrEqual(500);
 });
 
+test('of too many streets the main ones stay', () => {
+  const ways = (kind: string, layer: string) =>
+    Array.from({length: 20}, (_, i) =>
+      road(
+        [
+          [-50, i * 9],
+          [50, i * 9 + 1],
+        ],
+        {class: kind, width_m: kind === 'path' ? 2 : 8},
+        {},
+        layer,
+      ),
+    );
+  const few = build([...ways('path', 'paths'), ...ways('primary', 'roads')], {maxFeatures: 25});
+  expect(few.features).toBe(25);
+  for (let i = 0; i < 20; i++) expect(depthAt(surfaces(few), [0, i * 9 + 3])).toBe(1);
+});
+  expect(few.features).toBe(25);
+  expect(surfaces(few).filter((value, i) => i % VERTEX === 3 && value === 1).length).toBe(
+    few.reliefTriangles * 3 - few.roadStart,
+  );
+  expect(depthAt(surfaces(few), [0, 3])).toBe(1);
+  expect(depthAt(surfaces(few), [0, 19 * 9 + 3])).toBe(1);
+});
+
 test('a view that comes back finds its meshes', () => {
   const cache = worldSurfaceGeometryCache();
   const features = [

@@ -110,7 +110,7 @@ export function* worldSurfaceGeometrySteps(
 
 /**
  * Streets first, then water and planting, each up to a share of its own; what is left over then goes to whatever still
- * fits. A surface is drawn whole or not at all.
+ * fits. A surface is drawn whole or not at all. Main roads are painted last, but it is footways that can be missed.
  */
 function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices: number): Candidate[] {
   const total = candidates.reduce((sum, candidate) => sum + verticesOf(candidate), GROUND_PLANE);
@@ -120,6 +120,7 @@ function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices:
   const isPlanting = ({record}: Candidate) => isGreen(record.material);
   const isCanopy = (item: Candidate) => isPlanting(item) && item.record.feature.layer.id === 'canopy-cover-flat';
   const isStreet = ({mesh}: Candidate) => mesh.road;
+  const mainRoadsFirst = [...candidates].reverse();
 
   const available = Math.max(0, maxVertices - GROUND_PLANE);
   const reserve = candidates.some(isPlanting) ? Math.max(1, Math.floor(0.4 * maxFeatures)) : 0;
@@ -127,7 +128,7 @@ function withinBudget(candidates: Candidate[], maxFeatures: number, maxVertices:
   const chosen = new Set<Candidate>();
   let used = GROUND_PLANE;
   const admit = (belongs: (item: Candidate) => boolean, vertexLimit = maxVertices, featureLimit = maxFeatures) => {
-    for (const item of candidates) {
+    for (const item of belongs === isStreet ? mainRoadsFirst : candidates) {
       if (chosen.size >= featureLimit) return;
       if (chosen.has(item) || !belongs(item) || used + verticesOf(item) > vertexLimit) continue;
       chosen.add(item);

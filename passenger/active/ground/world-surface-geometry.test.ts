@@ -258,13 +258,6 @@ test('of too many streets the main ones stay', () => {
   expect(few.features).toBe(25);
   for (let i = 0; i < 20; i++) expect(depthAt(surfaces(few), [0, i * 9 + 3])).toBe(1);
 });
-  expect(few.features).toBe(25);
-  expect(surfaces(few).filter((value, i) => i % VERTEX === 3 && value === 1).length).toBe(
-    few.reliefTriangles * 3 - few.roadStart,
-  );
-  expect(depthAt(surfaces(few), [0, 3])).toBe(1);
-  expect(depthAt(surfaces(few), [0, 19 * 9 + 3])).toBe(1);
-});
 
 test('a view that comes back finds its meshes', () => {
   const cache = worldSurfaceGeometryCache();

@@ -56,6 +56,11 @@ export class Camerawork {
     this.#picture = match.car;
   }
 
+  /** The window took another shape, and its picture another place. */
+  followPicture(container: Element, modelUrl: string, corners: Vector3[]): void {
+    if (this.#picture) this.#picture = matchPicture(container, modelUrl, corners)?.car ?? null;
+  }
+
   /** Answers whether there is a use for the map's word; null says that no map takes the car over. */
   handOver(anchor: DepartureAnchor | null): boolean {
     const target = anchor && handoffTarget(anchor, this.size);

@@ -21,7 +21,8 @@ export function paintLook(studio: Studio, weight: number, backdrop: Record<Theme
   const {scene, renderer, road, kerb, ground} = studio;
   const blend = (target: Color, {dark, light}: Record<Theme, Color>) => target.lerpColors(dark, light, weight);
   blend(ground.color, backdrop);
-  renderer.setClearColor(ground.color, 0);
+  // The window changes its colour at once and the street takes a moment, in which its horizon would show as an edge.
+  renderer.setClearColor(ground.color, weight > 0 && weight < 1 ? 1 : 0);
   studio.fog.color.copy(ground.color);
   studio.fog.density = 0.033 - 0.025 * weight;
   scene.environmentIntensity = 0.58 + 0.06 * weight;

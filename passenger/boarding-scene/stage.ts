@@ -156,6 +156,7 @@ export function createBoardingStage(
     const {renderer, camera} = surface;
     const ratio = heroPresentationPixelRatio({width, height});
     readRoom();
+    if (studio) camerawork.followPicture(container, modelUrl, studio.corners);
     if (width !== camerawork.size.width || height !== camerawork.size.height || ratio !== renderer.getPixelRatio()) {
       camerawork.size = {width, height};
       renderer.setPixelRatio(ratio);

@@ -144,11 +144,19 @@ for (const car of ['passenger-hyundai', 'passenger-toyota-corolla']) {
       }, shown);
       return paintedBox(await page.screenshot());
     };
-    const [picture, stage] = [await only('picture'), await only('stage')];
-    expect(picture.right - picture.left).toBeGreaterThan(100);
-    for (const side of ['left', 'right', 'top', 'bottom'] as const) {
-      expect(Math.abs(stage[side] - picture[side]), side).toBeLessThanOrEqual(2);
-    }
+    const compare = async () => {
+      const [picture, stage] = [await only('picture'), await only('stage')];
+      expect(picture.right - picture.left).toBeGreaterThan(100);
+      for (const side of ['left', 'right', 'top', 'bottom'] as const) {
+        expect(Math.abs(stage[side] - picture[side]), side).toBeLessThanOrEqual(2);
+      }
+    };
+    await compare();
+
+    // the phone is turned before the car has moved
+    await page.evaluate(() => Object.assign(scene.picture.style, {position: 'absolute', left: '200px', top: '60px'}));
+    await page.setViewportSize({width: 568, height: 320});
+    await expect(compare).toPass();
   });
 }
 

@@ -114,12 +114,18 @@ test('the page comes from the network, and as it is kept when the network or the
   await isKeptPage(await open());
 });
 
-test('a line that says nothing for 8 s is no network', async () => {
-  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
+test.each([
+  ['says nothing', null],
+  ['begins late and then stops', 7000],
+])('a line that %s has 8 s for the page, then the kept one opens', async (_, begins) => {
+  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout', 'performance']});
   device.server = ({options: {signal}}) =>
-    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+    new Promise((answer, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason));
+      if (begins) setTimeout(() => answer(new Response(new ReadableStream())), begins);
+    });
   const opening = open();
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
   await vi.advanceTimersByTimeAsync(8000);
   vi.useRealTimers();
   await isKeptPage(await opening);

@@ -1,5 +1,5 @@
 import type {AppAssets} from './app-assets.ts';
-import {type ShellCache, soon, wholeBody} from './shell-cache.ts';
+import {type ShellCache, soon, WAIT, wholeBody} from './shell-cache.ts';
 import type {RequestEvent, WorkerScope} from './worker-scope.ts';
 
 const OFFLINE_ANSWER = {
@@ -69,6 +69,7 @@ export function createRequestHandler(worker: WorkerScope, assets: AppAssets, fil
 
   async function answerNavigation(): Promise<Response> {
     const kept = await files.take(shell);
+    const asked = performance.now();
     try {
       const answer = await files.fetchAsset(shell, 'no-cache');
       if (app === 'passenger' && kept && [502, 503, 504].includes(answer.status)) return await offlineShell(kept);
@@ -79,7 +80,7 @@ export function createRequestHandler(worker: WorkerScope, assets: AppAssets, fil
         return answer;
       }
       // Half a page would stay blank, so it has to be there whole before it takes the place of the one that is kept.
-      const page = await soon(wholeBody(answer));
+      const page = await soon(wholeBody(answer), WAIT - (performance.now() - asked));
       if (page) return copyOf(answer, page);
     } catch {
       // no network

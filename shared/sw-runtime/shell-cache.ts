@@ -1,7 +1,7 @@
 import {type AppAssets, BYTES} from './app-assets.ts';
 import type {WorkerScope} from './worker-scope.ts';
 
-const WAIT = 8000; // ms for an answer to begin, and then for each further piece of it
+export const WAIT = 8000; // ms for an answer to begin, and then for each further piece of it
 const SIZE = 'X-Ostrel-Cache-Size';
 
 /** Sizes by path, in the order in which the files were stored. */
@@ -196,10 +196,10 @@ export async function wholeBody(answer: Response): Promise<Uint8Array<ArrayBuffe
 }
 
 /** Null when it takes too long. */
-export async function soon<Result>(work: Promise<Result>): Promise<Result | null> {
+export async function soon<Result>(work: Promise<Result>, limit = WAIT): Promise<Result | null> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<null>(resolve => {
-    timer = setTimeout(resolve, WAIT, null);
+    timer = setTimeout(resolve, limit, null);
   });
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

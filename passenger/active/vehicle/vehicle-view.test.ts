@@ -57,3 +57,26 @@ test('paint is seen from the real eye, and the picture stays the same', () => {
   });
   expect(camera.matrixWorldInverse.determinant()).toBeGreaterThan(0); // else every face would be inside out
 });
+
+test('from afar a car that is larger than its street comes before the houses beside it, in the same picture', () => {
+  const projectionMatrix = new Matrix4().makePerspective(-0.5, 0.5, 0.5, -0.5, 1, 1000).elements;
+  const [x, y] = [(AT.lng + 180) / 360, (1 - Math.asinh(Math.tan((AT.lat * Math.PI) / 180)) / Math.PI) / 2];
+  const above = new Matrix4()
+    .makeTranslation(0, 0, -500)
+    .scale(new Vector3(1 / metre, -1 / metre, 1 / metre))
+    .multiply(new Matrix4().makeTranslation(-x, -y, 0));
+  const mainMatrix = new Matrix4().fromArray(projectionMatrix).multiply(above).elements;
+  const drawn = (scale: number) => {
+    view.place({...AT, heading: 40}, scale, 0, true);
+    view.look({defaultProjectionData: {mainMatrix}, projectionMatrix} as never, true);
+    const {projectionMatrix: projection, matrixWorldInverse} = view.camera;
+    const at = new Vector3(1, 0, 2).applyMatrix4(matrixWorldInverse).applyMatrix4(projection);
+    const exact = new Vector3(1, 0, 2).applyMatrix4(view.clip);
+    expect([at.x, at.y]).toEqual([expect.closeTo(exact.x, 9), expect.closeTo(exact.y, 9)]);
+    return exact.z - at.z;
+  };
+  const depth = (distance: number) =>
+    new Vector3(0, 0, -distance).applyMatrix4(new Matrix4().fromArray(projectionMatrix)).z;
+  expect(drawn(1.65)).toBeCloseTo(0, 9);
+  expect(drawn(10)).toBeCloseTo(depth(500) - depth(500 - 4.5 * 8.35), 9);
+});

@@ -11,6 +11,10 @@ const UPRIGHT = new Matrix4().makeRotationX(Math.PI / 2).multiply(new Matrix4().
 const HIGHEST_DECK = 30; // m
 const STEEPEST = Math.PI / 4;
 
+/** Up to this size a car fits its street, and whatever hides the street hides the car. */
+const STREET_SCALE = 1.65;
+const CAR_METRES = 4.5;
+
 const within = (value: number | undefined, least: number, most: number) =>
   value !== undefined && value >= least && value <= most ? value : 0;
 
@@ -31,6 +35,7 @@ export class VehicleView {
   drawn = false;
   readonly #local = new Matrix4();
   readonly #turn = new Matrix4();
+  #scale = 1;
 
   constructor() {
     this.camera.matrixAutoUpdate = false;
@@ -44,6 +49,7 @@ export class VehicleView {
   place({lng, lat, heading, altitude, gradePitch}: VehiclePose, scale: number, lift: number, graded: boolean): void {
     const metre = buildingMaterialHeightUnits(lat) ?? 0;
     const size = metre * scale;
+    this.#scale = scale;
     this.#local
       .makeScale(size, -size, size)
       .multiply(this.#turn.makeRotationZ(-radians(heading)))
@@ -64,9 +70,23 @@ export class VehicleView {
       camera.projectionMatrixInverse.copy(camera.projectionMatrix).invert();
       camera.matrixWorldInverse.multiplyMatrices(camera.projectionMatrixInverse, clip);
       camera.matrixWorld.copy(camera.matrixWorldInverse).invert();
+      this.#bringForward();
     } else {
       camera.projectionMatrix.copy(clip);
       camera.projectionMatrixInverse.copy(clip).invert();
     }
+  }
+
+  /**
+   * Seen from afar the car is drawn larger than its street, and the houses beside it would cut it to pieces. Its depth
+   * then counts from as far in front of them as it is too large; the picture's geometry stays the same.
+   */
+  #bringForward(): void {
+    const {matrixWorldInverse, projectionMatrix} = this.camera;
+    const excess = CAR_METRES * Math.max(0, 1 - STREET_SCALE / this.#scale);
+    const [x = 0, y = 0, z = 0] = matrixWorldInverse.elements;
+    const distance = this.clip.elements[15];
+    const nearer = Math.min(distance / 2, excess * Math.hypot(x, y, z));
+    if (nearer > 0) projectionMatrix.elements[14] *= distance / (distance - nearer);
   }
 }

@@ -4,6 +4,7 @@ import {buildingMaterialHeightUnits, buildingMaterialViewMatrix} from '../layer/
 import {linkProgram} from '../layer/gl-program.ts';
 import {fromLocalMetres, gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {RouteMotionLayer, TrafficLine} from '../map-scene/city-parts.ts';
+import {smoothUnit} from '../smooth-unit.ts';
 import type {LngLat, MapMode, RendererMap, SceneLayerOptions} from '../types.ts';
 import {
   passengerRouteBlur,
@@ -152,13 +153,17 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   function sendPaint(gl: WebGL2RenderingContext, uniform: Gpu['uniform'], zoom: number, ratio: number) {
     const theme = Math.round(sceneThemeWeight(getThemeWeight()) * 64) / 64;
     const high = highQuality();
-    const nextPaint = [mode, ratio, theme, high].join();
+    // By day a light core would only grey the dark line, until both are wide enough to be told apart.
+    const corePixels = passengerRouteWidth(mode, 'core', zoom);
+    const core = 1 - theme * (1 - Math.round(smoothUnit((corePixels - 1) / 2) * 32) / 32);
+    const nextPaint = [mode, ratio, theme, high, core].join();
     if (nextPaint !== paintKey) {
       paintKey = nextPaint;
       const {layers} = passengerRouteProfile(mode, theme);
       for (const [i, name] of ROUTE_LAYERS.entries()) {
         const {color, opacity} = layers[name];
-        paint.set([...passengerRouteColor(color), name === 'glow' && !high ? 0 : opacity], i * 4);
+        const share = name === 'core' ? core : name === 'glow' && !high ? 0 : 1;
+        paint.set([...passengerRouteColor(color), opacity * share], i * 4);
       }
       gl.uniform4fv(uniform.paint, paint);
     }

@@ -27,8 +27,8 @@ import {NativeVolumeOpacity} from './native-volume-opacity.ts';
 const REFRESH_MS = {near: 140, far: 260};
 /** From here on the screen shows roofs whose feet lie far outside it. */
 const VOLUME_PITCH = 65;
-/** So many parts of a still street are built before the next picture. */
-const BUILT_AT_ONCE = 80;
+/** So many parts of a still street are built before the next picture; more would hold up the page for longer than a frame. */
+const BUILT_AT_ONCE = 12;
 const NOTHING = 0.0005;
 const MOVES = ['move', 'resize', 'idle'] as const;
 

@@ -60,9 +60,15 @@ export function mapMotion(): MapMotion {
   };
 }
 
-/** The device asks for less motion. */
+let stillness: {readonly by: unknown; readonly list: MediaQueryList | undefined} | null = null;
+
+/** The device asks for less motion. Frames ask several times; the list stays and follows the device by itself. */
 export function reduced(): boolean {
-  return globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false;
+  const {matchMedia} = globalThis;
+  if (stillness?.by !== matchMedia) {
+    stillness = {by: matchMedia, list: matchMedia?.('(prefers-reduced-motion: reduce)')};
+  }
+  return stillness?.list?.matches ?? false;
 }
 
 const NUMBER = String.raw`\s*([-+]?(?:\d+\.?\d*|\.\d+))\s*`;

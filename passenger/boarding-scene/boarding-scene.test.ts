@@ -70,6 +70,16 @@ test.each<[string, () => unknown]>([
   expect(stages[0]?.told).toEqual(['destroy']);
 });
 
+test('a taxi that is held up keeps its stage for as long as it is asked for', () => {
+  void warmBoardingScene({modelUrl: A});
+  vi.advanceTimersByTime(120_000);
+  void warmBoardingScene({modelUrl: A});
+  vi.advanceTimersByTime(120_000);
+  expect(stages.map(({told}) => told)).toEqual([[]]);
+  vi.advanceTimersByTime(30_000);
+  expect(stages.map(({told}) => told)).toEqual([['destroy']]);
+});
+
 test('a stage that lost its graphics while it waited is built anew for the taxi', async () => {
   const warm = warmBoardingScene({modelUrl: A});
   stages[0]?.end(true);
@@ -92,6 +102,19 @@ test('a device that was too slow for a car keeps its picture once, and does not 
   await Promise.resolve();
   expect(failed).toHaveBeenCalledTimes(1);
   expect(stages).toHaveLength(1);
+  mount(A);
+  expect(stages).toHaveLength(2);
+});
+
+test.each<[string, () => unknown]>([
+  ['some minutes have passed', () => vi.advanceTimersByTime(150_000)],
+  ['the ride is off', () => ride.abort()],
+])('a device that was too slow tries again once %s', async (_, happens) => {
+  ride = new AbortController();
+  const warm = warmBoardingScene({modelUrl: A, signal: ride.signal});
+  stages[0]?.end(false, true);
+  await warm;
+  happens();
   mount(A);
   expect(stages).toHaveLength(2);
 });

@@ -38,6 +38,7 @@ test('a departure interrupts everything, and closes the door from where it is', 
   const rolling = play(true);
   rolling.after(500);
   rolling.car.ask('departing');
+  expect(rolling.car.phase).toBe('departing');
   expect(rolling.after(0)).toMatchObject({door: 0, light: 0});
 });
 

@@ -98,6 +98,45 @@ test('the stage drives off and aims at the car that the map shows, in its own pi
   expect(newest().told.at(-1)).toEqual(['destroy']);
 });
 
+test('a map that fails leaves the car to drive off by itself', async () => {
+  const cancel = vi.fn();
+  page.OstrelBoardingMap = {prepare: () => Promise.reject(new Error()), reveal: () => true, cancel};
+  const {controller} = openPage();
+  controller.setRide(ride('waiting', 1));
+  await settle();
+  newest().options.onReady();
+  await settle();
+  controller.setRide(ride('in_progress', 2));
+  await settle();
+  expect(newest().told.at(-1)).toEqual(['setHandoffTarget', null]);
+  expect(cancel).toHaveBeenCalled();
+  newest().options.onDepartureEnd();
+  expect($('boarding-experience').dataset['handoff']).toBe('dissolve');
+});
+
+test('the stage is built once the window has risen, and rests beneath the finder', async () => {
+  let risen = () => {};
+  const rise = new Promise<void>(resolve => {
+    risen = resolve;
+  });
+  page.PassengerJourneyMotion = {arrivalSettled: () => rise};
+  const {controller, finderMoved} = openPage();
+  const finder = $('find-vehicle-dialog') as HTMLDialogElement;
+  controller.setRide(ride('waiting', 1));
+  await settle();
+  expect(stages).toEqual([]);
+  risen();
+  await settle();
+  newest().options.onReady();
+
+  finder.open = true;
+  finderMoved(true);
+  expect(newest().told.at(-1)).toEqual(['setRunning', false]);
+  finder.open = false;
+  finderMoved(false);
+  expect(newest().told.at(-1)).toEqual(['setRunning', true]);
+});
+
 test('a release without a stage shows the picture, fetches nothing, and starts the ride on the map', async () => {
   const {controller} = openPage();
   $('boarding-stage').hidden = true;

@@ -156,7 +156,7 @@ for (const car of ['passenger-hyundai', 'passenger-toyota-corolla']) {
     // the phone is turned before the car has moved
     await page.evaluate(() => Object.assign(scene.picture.style, {position: 'absolute', left: '200px', top: '60px'}));
     await page.setViewportSize({width: 568, height: 320});
-    await expect(compare).toPass();
+    await expect(compare).toPass({timeout: 60_000});
   });
 }
 

@@ -32,8 +32,9 @@ const STRANGE_RIDE = `<div class="alert" role="alert">
   <button class="btn btn-quiet btn-small" type="button" id="load-newer">Обнови приложението</button></div>`;
 
 /** To a passenger whose taxi was on its way, home alone would look as if the ride were lost. */
-const startFailed = (why: string) => `<div class="alert" role="alert">
-  <p>${esc(why)}${wasUnderWay() ? '<br>Приетата поръчка остава в сила и без връзка.' : ''}</p>
+const startFailed = (why: string) => `<div class="stack" role="alert">
+  ${wasUnderWay() ? '<p><b>Приетата поръчка остава в сила и без връзка.</b></p>' : ''}
+  <p class="note">${esc(why)}</p>
   <button class="btn btn-quiet btn-small" type="button" id="boot-retry">Опитай отново</button></div>`;
 
 /** Paints the tickets of planned rides on home, the next one first, below what keeps the passenger from ordering. */

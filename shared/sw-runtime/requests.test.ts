@@ -22,7 +22,7 @@ beforeEach(async () => {
   device.server = serve('newer');
 });
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => void vi.useRealTimers());
 
 const texts = async (path: string, options = {}) => (await (await device.request(path, options))?.text()) ?? null;
 
@@ -40,19 +40,26 @@ test('the service itself is never answered from here; a page learns when it cann
   expect(device.keeps()).not.toContain('/api/rides');
 });
 
-test.each([
-  [100, []],
-  [8000, [{type: 'OSTREL_OFFLINE_API'}]],
-])('a question that the page gives up after %i ms tells of the network: %j', async (waited, log) => {
+test('a question that the page has given up says nothing about the network', async () => {
   const asking = device.open('/');
   const ending = new AbortController();
-  vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValue(waited);
   device.server = async () => {
     ending.abort();
     throw ending.signal.reason;
   };
-  await device.request('/api/geo/search', {signal: ending.signal}).catch(() => undefined);
-  expect(asking.log).toEqual(log);
+  const answer = await device.request('/api/geo/search', {signal: ending.signal}).catch(() => 'given up');
+  expect([answer, asking.log]).toEqual(['given up', []]);
+});
+
+test('a page learns of a line that stays silent, and still gets the answer when it comes', async () => {
+  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
+  const asking = device.open('/');
+  device.server = () => new Promise(resolve => setTimeout(resolve, 9000, new Response('late')));
+  const asked = device.request('/api/rides');
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(asking.log).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1001);
+  expect([await (await asked)?.text(), asking.log]).toEqual(['late', [{type: 'OSTREL_OFFLINE_API'}]]);
 });
 
 test.each<[string, RequestInit]>([

@@ -8,8 +8,6 @@ const OFFLINE_ANSWER = {
 };
 const OFFLINE_NOTICE = 'Няма интернет връзка. Отворете приложението онлайн поне веднъж.';
 
-const PATIENCE = 4000; // ms; who gives a question up after that has waited for its answer in vain
-
 /** The passenger's style sheets name these without the release. */
 const MENU_TEXTURES = /^\/media\/menu-(film|edge)-(day|night)\.webp$/;
 
@@ -55,15 +53,19 @@ export function createRequestHandler(worker: WorkerScope, assets: AppAssets, fil
 
   /** The service's answers go to the page as they are and are never kept. */
   async function passOn({request, clientId}: RequestEvent): Promise<Response> {
-    const asked = performance.now();
+    async function tellPage() {
+      const asking = clientId ? await worker.clients.get(clientId).catch(() => undefined) : undefined;
+      asking?.postMessage({type: 'OSTREL_OFFLINE_API'});
+    }
+    const silence = setTimeout(tellPage, WAIT); // a dead line need not fail for minutes; the page asks whether it is one
     try {
       return await worker.fetch(request);
     } catch (failure) {
-      // A page also gives questions up that it has no more use for; that says nothing about the network.
-      if (request.signal.aborted && performance.now() - asked < PATIENCE) throw failure;
-      const asking = clientId ? await worker.clients.get(clientId).catch(() => undefined) : undefined;
-      asking?.postMessage({type: 'OSTREL_OFFLINE_API'});
+      if (request.signal.aborted) throw failure; // the page itself has given the question up
+      await tellPage();
       return offline(JSON.stringify(OFFLINE_ANSWER), 'application/json');
+    } finally {
+      clearTimeout(silence);
     }
   }
 

@@ -129,6 +129,14 @@ test("the renderer's flat bridges make room for raised decks, and come back with
   expect([surface.motionWeight(), surface.visualPoseAt(onDeck)]).toEqual([0, FLAT]);
 });
 
+test('flat bridges show through decks that are half up', async () => {
+  const {loaded} = surfaceOver(CITY, {getDetailWeight: () => 0.5});
+  const {order, frame} = await loaded();
+  frame();
+  await Promise.resolve();
+  expect(order.slice(order.indexOf('coat'), order.indexOf('building-flat'))).toContain('roads-bridge');
+});
+
 test.each([
   ['a file that cannot be had', new Error('offline')],
   ['a single feature', mappedRoad()],

@@ -44,6 +44,7 @@ export class GradeSeparatedSurface implements RoadStructureSurface {
   async #load(request: MapRequest, url: string): Promise<void> {
     try {
       await Promise.resolve(); // whoever made this surface does not hold it yet
+      this.#showNativeBridges();
       const data = await request(url);
       if (this.#destroyed) return;
       if (!isCollection(data)) throw new Error('Road structure data unavailable');
@@ -52,7 +53,6 @@ export class GradeSeparatedSurface implements RoadStructureSurface {
       if (this.#destroyed) return;
       this.#failed = true;
       this.#options.onStats?.({state: 'unavailable', count: 0});
-      this.#showNativeBridges();
     }
   }
 

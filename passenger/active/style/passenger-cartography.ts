@@ -210,10 +210,12 @@ function drawRoads(style: StyleDraft, config: ActiveRideMapConfig): void {
 
   insertBefore(style, 'roads-edge', {...roads, id: 'roads-tunnel', filter: roadsThat(isTunnel)});
   const bridge = {filter: roadsThat(isBridge), layout: {...roads.layout, ...upperRoadLast}};
+  // A round end would draw its edge across the street that leads onto the bridge.
+  const bridgeEdge = {...bridge, layout: {...bridge.layout, 'line-cap': 'butt'}};
   insertAfter(
     style,
     'roads',
-    {...edge, ...bridge, id: 'roads-bridge-edge', paint: {...edge.paint, 'line-width': roadWidth(3, tagged)}},
+    {...edge, ...bridgeEdge, id: 'roads-bridge-edge', paint: {...edge.paint, 'line-width': roadWidth(3, tagged)}},
     {...roads, ...bridge, id: 'roads-bridge'},
   );
 
@@ -239,7 +241,7 @@ function drawRoads(style: StyleDraft, config: ActiveRideMapConfig): void {
   insertAfter(
     style,
     'roads-bridge',
-    detail('roads-detail-bridge-edge', 3, bridge),
+    detail('roads-detail-bridge-edge', 3, bridgeEdge),
     detail('roads-detail-bridge', 0, bridge),
   );
 }

@@ -100,8 +100,7 @@ void main() {
   vec2 satin = ${byTheme(byRoof(satin(roof), satin(facade)), byRoof(satin(lightRoof), satin(lightFacade)))};
 
   float key = isRoof ? clamp(keyLight, ${glslFloat(LEAST.key)}, 1.0) : 1.0;
-  vec3 shaded = sceneThemeShade(albedo, n, light, v, ab);
-  shaded -= albedo * sceneThemeKey() * graphiteDiffuse(n, light, v, ab) * (1.0 - key);
+  vec3 shaded = albedo * (sceneThemeAmbient() + sceneThemeKey() * graphiteDiffuse(n, light, v, ab) * key);
   shaded += graphiteSatin(n, light, v, satin.x, satin.y) * key;
   if (isRoof) {
     shaded *= ${byTheme(...(LEAST.contact.map(least => `clamp(contact, ${glslFloat(least)}, 1.0)`) as [string, string]))};

@@ -301,10 +301,12 @@ test('the ground leaves the depth alone once a house is drawn before it', () => 
 });
 
 test('it leaves nothing behind', () => {
-  const {layer, renderer, gl, events, frame, count} = coatOver();
+  const {layer, renderer, gl, events, fire, frame, count} = coatOver();
   frame();
+  fire('sourcedata', {sourceId: 'city', sourceDataType: 'metadata'});
   layer.onRemove(renderer, gl);
   layer.onRemove(renderer, gl);
+  expect(vi.getTimerCount()).toBe(0);
   expect([...events.values()].every(listeners => listeners.size === 0)).toBe(true);
   expect([count('deleteBuffer'), count('deleteProgram'), count('deleteVertexArray')]).toEqual([1, 4, 2]);
   expect(frame()).toEqual(NOTHING);

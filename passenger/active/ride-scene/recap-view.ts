@@ -1,5 +1,6 @@
 import {metresApart} from '../../../shared/ground.ts';
-import type {LatLng} from '../types.ts';
+import {nearestRoutePoint, type Route} from '../route/geometry.ts';
+import type {LatLng, LngLat} from '../types.ts';
 
 /** Wide enough to be an overview, close enough for the ride map's own detail, which begins at zoom 15. */
 export const RECAP_ZOOM = {min: 15.5, max: 17};
@@ -37,6 +38,25 @@ export function recapView(points: readonly LatLng[], room: Room): {center: LatLn
     else high = middle - 1;
   }
   return {...look(low), zoom: RECAP_ZOOM.min};
+}
+
+const GAP = 150; // m between two positions, from which on a straight line would lead through houses
+const ON_ROAD = 60; // m; pickups lie beside it
+
+/**
+ * The way as a line on the map. Where nobody saw the car for a while, in a tunnel or on a page that was opened anew, it
+ * follows the planned road, provided that the car was on it before and after.
+ */
+export function tripLine(points: readonly LatLng[], planned: Route): LngLat[] {
+  return points.flatMap((point, i): LngLat[] => {
+    const here: LngLat = [point.lng, point.lat];
+    const next = points[i + 1];
+    if (!next || planned.length < 2 || metresApart(point, next) < GAP) return [here];
+    const from = nearestRoutePoint(planned, point);
+    const to = nearestRoutePoint(planned, next);
+    if (from.distanceM > ON_ROAD || to.distanceM > ON_ROAD || to.index <= from.index) return [here];
+    return [here, from.point, ...planned.slice(from.index + 1, to.index + 1), to.point];
+  });
 }
 
 const SPACING = 25; // m

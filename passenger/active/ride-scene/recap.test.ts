@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
-import {recapView, TripRecord} from './recap-view.ts';
+import {recapView, TripRecord, tripLine} from './recap-view.ts';
 import {ASSIGNED_AT, fixAt, rideRecord, rideScene} from './ride.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
@@ -35,6 +35,17 @@ test('a trip is remembered every 25 m, and thinned when it grows long', () => {
   for (let metres = 0; metres <= 400 * 26; metres += 13) record.record(north(metres));
   expect(record.points).toHaveLength(201);
   expect(record.points.at(-1)).toEqual(north(400 * 26));
+});
+
+test('where nobody saw the car, its way follows the planned road and not a line through the houses', () => {
+  const east = (point: {lat: number; lng: number}) => ({...point, lng: point.lng + 0.004});
+  const place = ({lat, lng}: {lat: number; lng: number}): [number, number] => [lng, lat];
+  const corner = north(300);
+  const planned = [north(0), corner, east(corner)].map(place);
+  const [start, end] = [north(100), east(corner)];
+  expect(tripLine([start, end], planned)).toContainEqual(place(corner));
+  expect(tripLine([end, start], planned)).toEqual([end, start].map(place)); // it drove another way
+  expect(tripLine([north(240), corner], planned)).toEqual([north(240), corner].map(place));
 });
 
 test('the end of a ride draws its whole way and looks at it from above, whoever still reports a position', async () => {

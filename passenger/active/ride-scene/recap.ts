@@ -1,7 +1,7 @@
 import {mapMotion, reduced} from '../map-scene/motion.ts';
-import {validPosition} from '../route/geometry.ts';
-import type {LatLng, LngLat} from '../types.ts';
-import {recapView, TripRecord} from './recap-view.ts';
+import {routeCoordinates, validPosition} from '../route/geometry.ts';
+import type {LatLng} from '../types.ts';
+import {recapView, TripRecord, tripLine} from './recap-view.ts';
 import type {Scene} from './scene.ts';
 
 const SIDE = 32; // px
@@ -45,7 +45,7 @@ export class Recap {
       height: Math.max(1, height - insets.top - insets.bottom),
     });
 
-    route.recapRoute = points.map(({lng, lat}): LngLat => [lng, lat]);
+    route.recapRoute = tripLine(points, routeCoordinates(scene.ride?.route_geometry));
     route.routeRevision++;
     scene.updateRoute();
     if (duration > 0 && layers.routeMotion?.ready()) {

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import {PerspectiveCamera, Vector3} from 'three';
 import {expect, test} from 'vitest';
 import {Camerawork} from './camerawork.ts';
@@ -44,4 +45,23 @@ test.each([
   expect(after(750)).toEqual(near(ROOM));
   for (const anchor of told) work.handOver(anchor);
   expect(after(1700)).toEqual(near(lands));
+});
+
+test('a ride that starts while the car still stands in its picture moves it from there', () => {
+  const play: Choreography = new Choreography(false, () => work.begin());
+  const {work, after} = filmed(play);
+  const picture = {
+    hidden: false,
+    naturalWidth: 2,
+    naturalHeight: 1,
+    getBoundingClientRect: () => new DOMRect(60, 90, 200, 100),
+  };
+  const container = {parentElement: {querySelector: () => picture}, getBoundingClientRect: () => new DOMRect()};
+  play.ask('boarding');
+  work.matchPicture(container as unknown as Element, '/models/passenger-hyundai-boarding.glb', CORNERS);
+  const standing = after(0);
+  expect(Math.abs(standing.y - ROOM.y)).toBeGreaterThan(100);
+  play.ask('departing');
+  expect(after(0)).toEqual(near(standing));
+  expect(after(750)).toEqual(near(standing));
 });

@@ -25,6 +25,9 @@ export class Camerawork {
   size: Size = {width: 0, height: 0};
   #room: Frame | null = null;
   #picture: Frame | null = null;
+  /** Where the car was last, and where a phase found it that was still on its way from its picture. */
+  #shown: Frame | null = null;
+  #left: Frame | null = null;
   #handoff: HandoffTarget | null = null;
   #now: Sight | null = null;
   #start: Sight = approachSight(1);
@@ -43,6 +46,7 @@ export class Camerawork {
   /** A phase goes on from where the one before it left the camera. */
   begin(): void {
     this.#start = this.#now ?? approachSight(this.#distance);
+    this.#left = this.#picture && this.#shown;
     this.#picture = null;
     this.#handoff = null;
   }
@@ -79,7 +83,9 @@ export class Camerawork {
     if (!this.#room || !size.width || !size.height) return;
     let frame = this.#room;
     if (phase === 'boarding' && this.#picture) frame = between(this.#picture, frame, pose.view);
-    if (phase === 'departing') frame = between(frame, this.#handoff ?? awayFrame(size), departed(elapsed));
+    if (phase === 'departing')
+      frame = between(this.#left ?? frame, this.#handoff ?? awayFrame(size), departed(elapsed));
+    this.#shown = frame;
     alignVehicle(camera, size, corners, phase === 'arriving' ? 0 : pose.travel, frame); // what arrives rolls into its frame
   }
 }

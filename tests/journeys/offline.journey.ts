@@ -99,7 +99,7 @@ test('releases that replace each other never mix on a page, and the new one take
   await installed(page);
 
   releases.put('b');
-  await page.goto('/');
+  await expect(() => page.goto('/')).toPass(); // the page may be on its way there by itself
   expect(await onPage(page)).toEqual(['b']);
   expect(await fetchRelease(page, 'b')).toBe('installed');
   releases.put('a');

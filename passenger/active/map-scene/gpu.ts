@@ -1,3 +1,5 @@
+import type {RendererMap} from '../types.ts';
+
 /** Tells the page which graphics draw the map; its motion adapts to them. */
 export function announceGpu(gl: WebGL2RenderingContext | WebGLRenderingContext | null | undefined): void {
   if (!gl) return;
@@ -10,4 +12,9 @@ export function announceGpu(gl: WebGL2RenderingContext | WebGLRenderingContext |
   } catch {
     // The page then judges the device by its other hints.
   }
+}
+
+/** False from the moment in which the graphics are lost, which the map itself hears of only later. */
+export function hasGraphics(map: RendererMap): boolean {
+  return map.getCanvas().getContext('webgl2')?.isContextLost() !== true;
 }

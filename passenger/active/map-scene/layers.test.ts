@@ -73,3 +73,12 @@ test("what the ride's map asks for early comes with the module", async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(scene.layers.worldMaterials?.id).toBe('coat');
 });
+
+test('a map that has just lost its graphics is given nothing to draw', async () => {
+  const {scene, map} = await openCloseView(async () => ({surfaceCoat: () => layer('coat')}));
+  scene.layers.addPassengerDetailLayers();
+  await vi.advanceTimersByTimeAsync(0);
+  vi.spyOn(map.canvas, 'getContext').mockReturnValue({isContextLost: () => true} as never);
+  scene.layers.addPassengerDetailLayers();
+  expect(scene.layers.worldMaterials).toBeNull();
+});

@@ -5,6 +5,7 @@ import {layerAbove} from '../layer/renderer-reports.ts';
 import {type FollowedRoads, journeyRouteLayers, passengerRoadReadabilityLayer} from '../style/style.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneSurface} from '../types.ts';
 import type {CityCarsLayer, CloseCity, RoadStructureSurface, RouteMotionLayer} from './city-parts.ts';
+import {hasGraphics} from './gpu.ts';
 import {loadOnce} from './load-once.ts';
 import {empty, line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
@@ -159,6 +160,7 @@ export class SceneLayers {
       if (early) this.#owed.early = true;
       return;
     }
+    if (!hasGraphics(map)) return; // the map that follows gets them
 
     this.passengerDetailMap = map;
     scene.look.forgetDetail();

@@ -1,7 +1,14 @@
-import {isRestOf, type RouteSplit, retainRoutePresentation, routeCoordinates, splitRoute} from '../route/geometry.ts';
+import {
+  isRestOf,
+  nearestRoutePoint,
+  type RouteSplit,
+  retainRoutePresentation,
+  routeCoordinates,
+  splitRoute,
+} from '../route/geometry.ts';
 import {passengerRouteFeature} from '../route/route-presentation.ts';
 import {passengerRoutePaint} from '../style/style.ts';
-import type {Easing, LatLngPair, LngLat, MapMode, VehiclePose} from '../types.ts';
+import type {Easing, LatLng, LatLngPair, LngLat, MapMode, VehiclePose} from '../types.ts';
 import {fill} from './content-layers.ts';
 import {FlatRoute} from './flat-route.ts';
 import {line} from './map-marks.ts';
@@ -11,6 +18,7 @@ import {mapMotion} from './motion.ts';
 const NO_ROAD = 'Пътният маршрут временно не е достъпен';
 
 const FRESH_FIX = 15_000; // ms; an older one does not prove the road behind the car
+const BESIDE = 35; // m; so far from its road a receiver may see the car
 const REVEAL = {draw: 600, fade: 150}; // ms; drawing follows the length of the page's scene changes
 const FIT_WITHIN = 34; // ms; two frames after a reveal its framing still belongs to it
 
@@ -87,6 +95,22 @@ export class JourneyRoute {
     scene.options.onStatus('route', approximate ? NO_ROAD : '');
     scene.updateRoute();
     if (reveal && next.length > 1) scene.revealRoute();
+  }
+
+  /**
+   * The first fix of a car may be older than its road, which then begins ahead of it. The planned trip knows the way in
+   * between; without it a fast car would drive beside no road until it has caught up.
+   */
+  reachBack(trip: readonly LatLngPair[] | null | undefined, fix: LatLng): void {
+    const planned = routeCoordinates(trip ?? []);
+    if (this.#presentationRoute || planned.length < 2 || this.coordinates.length < 2) return;
+    const {distanceM, point} = nearestRoutePoint(planned, fix);
+    if (!(distanceM <= BESIDE)) return;
+    const drawn = retainRoutePresentation(planned, this.coordinates, {lng: point[0], lat: point[1]});
+    if (drawn === this.coordinates) return;
+    this.#presentationRoute = drawn;
+    this.#shown = '';
+    this.#scene.updateRoute();
   }
 
   #provesRoadBehind(): boolean {

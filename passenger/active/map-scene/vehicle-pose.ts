@@ -113,7 +113,7 @@ export class VehicleMotion {
       this.rawLocation = {lat: fix.lat, lng: fix.lng, ts: time};
       this.presentationAcceptedAt = performance.now();
       this.cameraSpeed = Number.isFinite(fix.speed) ? Math.max(0, fix.speed ?? 0) : 0;
-      if (!interpolate || immediate) scene.route.clearPresentationRoute();
+      if (this.pose && (!interpolate || immediate)) scene.route.clearPresentationRoute();
     }
 
     const target = displayTarget ?? this.#onRoad(fix);

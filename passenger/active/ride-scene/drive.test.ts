@@ -1,10 +1,13 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {metresApart} from '../../../shared/ground.ts';
+import type {DriverPosition} from '../../../shared/records.ts';
 import {wrappedDifference} from '../camera/camera.ts';
 import {focalLength, groundOffset, metreScale, seenFrom} from '../camera/ground-fit.ts';
-import type {CameraFrame, VehiclePose} from '../types.ts';
-import {besideRoad, DRIVE_END, recordedDrive} from './recorded-drive.fixture.ts';
+import type {RouteMotionLayer} from '../map-scene/city-parts.ts';
+import {nearestRoutePoint} from '../route/geometry.ts';
+import type {CameraFrame, LngLat, VehiclePose} from '../types.ts';
+import {besideRoad, DRIVE_END, MOTORWAY, recordedDrive} from './recorded-drive.fixture.ts';
 import {ASSIGNED_AT, rideRecord, rideScene} from './ride.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
@@ -118,3 +121,47 @@ test('behind a long tunnel the car is elsewhere at once, and the camera goes the
   expect(worst.zoom).toBeLessThan(0.02);
   expect(worst.turn).toBeLessThan(3);
 });
+
+test.each([
+  [1, 'its road'],
+  [1, 'its position'],
+  [4, 'its road'],
+])(
+  'on the motorway the road is drawn around the car in every frame (drive %i, %s comes first)',
+  async (seed, first) => {
+    const drive = recordedDrive('in_progress', {seed, route: MOTORWAY, joined: 0.5});
+    const {scene} = await rideScene({
+      snapshot: () => new Promise(resolve => setTimeout(() => resolve(drive.snapshot()), 180)),
+    });
+    let ribbon: readonly LngLat[] = [];
+    const layer: Partial<RouteMotionLayer> = {
+      ready: () => true,
+      setRoute: road => {
+        ribbon = road;
+      },
+      setPose() {},
+      setTraffic: () => true,
+      endReveal() {},
+      invalidateGeometry() {},
+    };
+    scene.layers.routeMotion = layer as RouteMotionLayer;
+    scene.setRide(rideRecord({status: 'in_progress', route_geometry: MOTORWAY.geometry}));
+    const {position} = drive.snapshot();
+    if (position && first === 'its position') scene.position(position as DriverPosition);
+
+    let farthest = 0;
+    let frames = 0;
+    while (!drive.arrived) {
+      await vi.advanceTimersByTimeAsync(drive.TICK);
+      if (scene.car.pose && ribbon.length > 1) {
+        farthest = Math.max(farthest, nearestRoutePoint(ribbon, scene.car.pose).distanceM);
+        frames++;
+      }
+      const fix = drive.drive();
+      if (fix) scene.position(fix);
+    }
+    scene.destroy();
+    expect(frames).toBeGreaterThan(500);
+    expect(farthest).toBeLessThan(30); // a first position may lie beside it
+  },
+);

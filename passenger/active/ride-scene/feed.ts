@@ -202,6 +202,7 @@ export class RideFeed {
       hasPrevious: car.pose !== null,
       reducedMotion: reduced(),
     });
+    if (!car.pose && !stale) route.reachBack(ride.route_geometry, fix);
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
     const step = {road: route.road, fix, previous: car.targetPose, previousSpeed: car.cameraSpeed, gap};
@@ -305,6 +306,7 @@ export class RideFeed {
     if (!position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
+    route.reachBack(this.ride?.route_geometry, position);
     const step = {road: route.road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
     const display = keepToRoad(step) ?? passengerVehiclePose(route.road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);

@@ -45,20 +45,50 @@ export function besideRoad(place: LatLng): number {
   return Math.min(...off);
 }
 
+const streets = (tunnel?: [number, number]): CityRoute => ({
+  geometry: ROAD.map(({lat, lng}): LatLngPair => [lat, lng]),
+  times_s: LENGTHS.map(metres => metres / PACE),
+  distance_m: LENGTH,
+  duration_s: LENGTH / PACE,
+  signals: [ROAD[2], ROAD[6]].filter(place => place !== undefined),
+  tunnels: tunnel ? [tunnel] : [],
+});
+
+/** 6 km to the north at 30 m/s, with a slight bend every 150 m. */
+export const MOTORWAY: CityRoute = {
+  geometry: Array.from({length: 41}, (_, i) => [42.14 + (i * 150) / 111_320, 24.75 + 0.002 * Math.sin(i / 8)]),
+  times_s: Array.from({length: 41}, (_, i) => i * 5),
+  distance_m: 6000,
+  duration_s: 200,
+  signals: [],
+  tunnels: [],
+};
+
+interface Recording {
+  seed?: number;
+  tunnel?: [number, number];
+  route?: CityRoute;
+  /** The share of the drive that is over when the passenger opens the map. */
+  joined?: number;
+}
+
 /** A drive with lights, read by a receiver that errs, pauses and is blind in a tunnel (seconds of even driving). */
-export function recordedDrive(status: RideStatus, {seed = 1, tunnel}: {seed?: number; tunnel?: [number, number]} = {}) {
-  const route: CityRoute = {
-    geometry: ROAD.map(({lat, lng}): LatLngPair => [lat, lng]),
-    times_s: LENGTHS.map(metres => metres / PACE),
-    distance_m: LENGTH,
-    duration_s: LENGTH / PACE,
-    signals: [ROAD[2], ROAD[6]].filter(place => place !== undefined),
-    tunnels: tunnel ? [tunnel] : [],
-  };
+export function recordedDrive(
+  status: RideStatus,
+  {seed = 1, tunnel, route = streets(tunnel), joined = 0}: Recording = {},
+) {
   const drive = {route, since: 0, pace: paceOf(route, seed)};
   const receiver = new Receiver(drive, seed);
-  let seconds = 0;
+  let seconds = lasting(drive) * joined;
   let last: ReturnType<typeof fixAt> | null = null;
+  const read = () => {
+    const reading = receiver.read(seconds);
+    if (!reading) return null;
+    const {at, ...position} = reading;
+    last = fixAt(position, seconds - at, position);
+    return last;
+  };
+  if (joined > 0) read();
 
   return {
     TICK,
@@ -71,11 +101,7 @@ export function recordedDrive(status: RideStatus, {seed = 1, tunnel}: {seed?: nu
     /** Drives on for a tick; answers the fix that is due. */
     drive(): ReturnType<typeof fixAt> | null {
       seconds += TICK / 1000;
-      const reading = receiver.read(seconds);
-      if (!reading) return null;
-      const {at, ...position} = reading;
-      last = fixAt(position, seconds - at, position);
-      return last;
+      return read();
     },
     get arrived() {
       return seconds >= lasting(drive);

@@ -195,7 +195,11 @@ describe('mesh', () => {
       ],
       30,
     );
-    expect(caps(routeMotionVertices(path, [ground, raised, rest]))).toBe(6);
+    const ribbon = vertices(routeMotionVertices(path, [ground, raised, rest]));
+    expect(ribbon.filter(([, , , , , , , cap]) => cap !== 0)).toHaveLength(6);
+    // No gap shows the asphalt where the deck begins or ends.
+    const heights = (metres: number) => new Set(ribbon.filter(vertex => vertex[5] === metres).map(([, , z]) => z));
+    expect([heights(30).size, heights(60).size]).toEqual([1, 1]);
   });
 
   test('a bend keeps its width, and no hairpin grows a spike', () => {

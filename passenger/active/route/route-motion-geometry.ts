@@ -26,6 +26,7 @@ const CURVE_SEGMENTS = 12;
 const SEGMENTS_PER_BLOCK = 32;
 const REACH = 75; // metres from the route at which a car still belongs to it
 const SAME = 1e-6;
+const SILL = 0.5; // metres; a deck's first sample stands so little above the ground that the ribbon goes on over it
 
 /** The route on the ground; empty when a position of it cannot be used. */
 export function routeMotionPath(coordinates: readonly LngLat[]): PathPoint[] {
@@ -233,8 +234,9 @@ function joinedRuns(partitions: readonly MotionRun[]): PathPoint[][] {
     const goesOn =
       last &&
       Math.abs(first[3] - last[3]) <= SAME &&
-      Math.hypot(first[0] - last[0], first[1] - last[1], first[2] - last[2]) <= SAME;
-    if (before && goesOn) before.push(...run.slice(1));
+      Math.hypot(first[0] - last[0], first[1] - last[1]) <= SAME &&
+      Math.abs(first[2] - last[2]) <= SILL;
+    if (before && goesOn) before.splice(-1, 1, first[2] > last[2] ? first : last, ...run.slice(1));
     else runs.push([...run]);
   }
   return runs;

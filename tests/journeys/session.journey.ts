@@ -158,8 +158,8 @@ test('the live line comes back after every loss and follows its ride again', asy
   control.closeSockets({code: 1012});
   await expect.poll(connected).toBe(false);
   await page.clock.runFor(3_000);
-  control.hangHandshakes({hang: false});
   expect(await connected()).toBe(false);
+  control.hangHandshakes({hang: false});
   await hears('after a handshake that hung', 5);
 
   const before = await page.evaluate(() => (globalThis as unknown as Kept).journeyHeard.length);

@@ -7,7 +7,7 @@ import {longestTask} from '../trace.ts';
 
 export const title = 'The living map';
 
-const ROUNDS = 4;
+const ROUNDS = 12;
 
 /** A movement over the map and back, from where the camera stands. */
 export interface Journey {

@@ -9,9 +9,10 @@ import {
   saveBuildingMaterialGlState,
 } from '../layer/custom-layer-frame.ts';
 import {worldSurfaceQueryCoverage} from '../layer/ground-query-coverage.ts';
+import type {BuildingMaterialOptions} from '../map-scene/city-parts.ts';
 import {buildingShadowCasterBounds} from '../shadows/building-shadow-casters.ts';
 import {unit} from '../smooth-unit.ts';
-import type {QualityTier, RendererMap, SceneLayer, SceneLayerOptions} from '../types.ts';
+import type {QualityTier, RendererMap, SceneLayer} from '../types.ts';
 import {type BatchRequest, DrawableBatch} from './building-material-batch.ts';
 import {buildingMaterialGeometryCache} from './building-material-cache.ts';
 import {BuildingMaterialDrawing} from './building-material-drawing.ts';
@@ -32,23 +33,7 @@ const BUILT_AT_ONCE = 12;
 const NOTHING = 0.0005;
 const MOVES = ['move', 'resize', 'idle'] as const;
 
-export type BuildingMaterialLayerOptions = Partial<
-  Pick<
-    SceneLayerOptions,
-    | 'quality'
-    | 'getThemeWeight'
-    | 'getDetailWeight'
-    | 'isVisible'
-    | 'isInteracting'
-    | 'resourceBudget'
-    | 'resourceProfile'
-    | 'onStats'
-    | 'smoothStreaming'
-    | 'passengerDaylight'
-    | 'surfaceDepth'
-    | 'ownsNativeOpacity'
-  >
-> & {
+export type BuildingMaterialLayerOptions = Partial<BuildingMaterialOptions> & {
   operationalDriver?: boolean;
   onWarning?: (failure: unknown) => void;
 };

@@ -225,6 +225,15 @@ describe('a record', () => {
   });
 });
 
+test('the road ahead is told also by a phone clock that is a second late', async () => {
+  const turns = {geometry: STREET, approximate: false};
+  const {scene, heard} = await rideScene({snapshot: () => snapshotOf({status: 'in_progress', route: turns})});
+  scene.setRide(rideRecord({status: 'in_progress'}));
+  await pass(50);
+  scene.position(fixAt(CAR, -1));
+  expect(heard('turn').at(-1)).toEqual([{direction: 'straight', distanceM: null, remainingM: expect.closeTo(600, 0)}]);
+});
+
 test('a lost line takes back what only it can vouch for, and the car drives on', async () => {
   const turns = {geometry: STREET, approximate: false};
   const {scene, heard} = await rideScene({snapshot: () => snapshotOf({status: 'in_progress', route: turns})});

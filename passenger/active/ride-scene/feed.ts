@@ -322,7 +322,7 @@ export class RideFeed {
       passengerRouteGuidance({
         remaining: remaining ?? splitRoute(this.#scene.route.coordinates, position).remaining,
         position,
-        ageMs: serviceNow() - this.#lastTime,
+        ageMs: Math.max(0, serviceNow() - this.#lastTime), // the service's clock may be a little ahead
         status: ride.status,
       }),
     );

@@ -14,7 +14,10 @@ export function readServiceClock({headers}: Response, asked: number): void {
   if (Number.isNaN(told)) return;
   const underWay = Date.now() - asked;
   const ahead = told - asked - underWay / 2;
-  publish({serviceAhead: Math.abs(ahead) < EXACT + underWay / 2 ? 0 : ahead});
+  const doubt = EXACT + underWay / 2;
+  // A slow answer doesn't undo what a quick one has told.
+  if (Math.abs(ahead - (page.serviceAhead ?? 0)) < doubt) return;
+  publish({serviceAhead: Math.abs(ahead) < doubt ? 0 : ahead});
 }
 
 declare global {

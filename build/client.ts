@@ -19,13 +19,13 @@ import {
   IN_SEVERAL_OUTPUTS,
   LATE_SCRIPTS,
   MAP_MODULES,
-  MAP_WORKERS,
   PAGE_SCRIPTS,
   PAGE_STYLES,
   ROOT,
   type ServedFile,
   SIBLING_SCRIPTS,
   STATIC_FILES,
+  WHOLE_MODULES,
   WORKER_SCRIPTS,
 } from './page-scripts.ts';
 import {withoutSmallChunks} from './small-chunks.ts';
@@ -89,8 +89,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
     ...[...SIBLING_SCRIPTS, ...WORKER_SCRIPTS].map(({path, source}) =>
       add({...common, entryPoints: [source], format: 'iife'}, () => path, {onPage: false}),
     ),
-    // A worker shares nothing with the page, and starts sooner from one file.
-    ...MAP_WORKERS.map(({path, source}) =>
+    ...WHOLE_MODULES.map(({path, source}) =>
       add({...common, entryPoints: [source], format: 'esm'}, () => path, {onPage: false}),
     ),
     ...[...PAGE_SCRIPTS, ...LATE_SCRIPTS].map(async ({path, source}) => {
@@ -98,7 +97,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
       else await add({...common, entryPoints: [source], format: 'iife'}, () => path);
     }),
     ...PAGE_STYLES.map(({path, source}) => add({...common, entryPoints: [source]}, () => path)),
-    MAP_MODULES.length > 0 && addModules(MAP_MODULES),
+    addModules(MAP_MODULES),
   ]);
 
   const copies = secondCopies(bundles);

@@ -2,7 +2,7 @@ import {readFileSync} from 'node:fs';
 import {basename, join} from 'node:path';
 import {build as bundle} from 'esbuild';
 import {pageMarkup} from './page-markup.ts';
-import {MAP_MODULES, PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
+import {PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
 
 /**
  * What differs from one deployment to the next. None has a default: a released page hides the line that shows a
@@ -19,9 +19,8 @@ const SETTINGS = {
 type Setting = keyof typeof SETTINGS;
 
 /**
- * The page, with everything filled in that the source names in double braces. A control that names a module it needs
- * in `data-needs` is hidden while the release has none. `version` stands for the release; `engineChunks` are what the map
- * engine cannot start without.
+ * The page, with everything filled in that the source names in double braces. `version` stands for the release;
+ * `engineChunks` are what the map engine cannot start without.
  */
 export async function pageDocument({
   version,
@@ -45,7 +44,6 @@ export async function pageDocument({
 
   return pageMarkup(ROOT)
     .replace(/ data-setting="([\w-]+)"/g, (_, name: Setting) => (setting(name, release) ? '' : ' hidden'))
-    .replace(/ data-needs="([^"]+)"/g, (_, module) => (MAP_MODULES.some(({path}) => path === module) ? '' : ' hidden'))
     .replace(/\{\{([\w-]+)(?: ([^}]+))?\}\}/g, (place, kind: string, argument = '') => {
       switch (kind) {
         case 'release':

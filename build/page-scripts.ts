@@ -1,5 +1,3 @@
-import {existsSync} from 'node:fs';
-import {join} from 'node:path';
 import {fileURLToPath} from 'node:url';
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -19,12 +17,10 @@ interface PageFile extends ServedFile {
   soon?: boolean;
 }
 
-const written = ({source}: ServedFile) => existsSync(join(ROOT, source));
-
 /**
  * The page's scripts in the order in which they run; those that come soon run after all others. Each is an output of
- * its own, so one that is missing or throws takes down only itself. The page's tags and the offline list are made from
- * this table; a script whose source is not in the tree yet is left out of all of them.
+ * its own, so one that does not arrive or throws takes down only itself. The page's tags and the offline list are made
+ * from this table.
  */
 export const PAGE_SCRIPTS: PageFile[] = [
   {path: '/shared/offline-shell.js', source: 'shared/offline-shell/index.ts'},
@@ -49,7 +45,7 @@ export const PAGE_SCRIPTS: PageFile[] = [
   {path: '/passenger-auth.js', source: 'passenger/passenger-auth/index.ts'},
   {path: '/menu-glass.js', source: 'passenger/menu-glass/index.ts'},
   {path: '/app.js', source: 'passenger/app/index.ts'},
-].filter(written);
+];
 
 /** The page's style sheets in the order of their tags; later ones refine earlier ones. */
 export const PAGE_STYLES: PageFile[] = [
@@ -70,7 +66,7 @@ export const PAGE_STYLES: PageFile[] = [
   {path: '/journey-motion.css', source: 'passenger/journey-motion/journey-motion.css'},
   {path: '/tariff-details.css', source: 'passenger/tariff-details/tariff-details.css', soon: true},
   {path: '/finish.css', source: 'passenger/app/ride/finish.css'},
-].filter(written);
+];
 
 /** Scripts that a page script fetches when it first needs them; they publish their names like the others. */
 export const LATE_SCRIPTS: ServedFile[] = [
@@ -82,13 +78,13 @@ export const LATE_SCRIPTS: ServedFile[] = [
   {path: '/ride-updates-dialog.js', source: 'passenger/ride-updates-dialog/index.ts'},
   {path: '/account-pages.js', source: 'passenger/account-pages/index.ts'},
   {path: '/support-dialogs.js', source: 'passenger/support-dialogs/index.ts'},
-].filter(written);
+];
 
 /** The worker that keeps the page for a start without a network; it fetches its runtime and the offline list itself. */
 export const WORKER_SCRIPTS: ServedFile[] = [
   {path: '/sw.js', source: 'passenger/sw/index.ts'},
   {path: '/shared/sw-runtime.js', source: 'shared/sw-runtime/index.ts'},
-].filter(written);
+];
 
 /** Scripts for the service's other pages; the passenger page loads none of them. */
 export const SIBLING_SCRIPTS: ServedFile[] = [
@@ -101,7 +97,7 @@ export const SIBLING_SCRIPTS: ServedFile[] = [
   {path: '/shared/local-review.css', source: 'shared/local-review/local-review.css'},
   {path: '/active-map.js', source: 'passenger/active-map/index.ts'},
   {path: '/active-map.css', source: 'passenger/active-map/active-map.css'},
-].filter(written);
+];
 
 /** Modules imported by address. Their common code goes into chunks under /shared/maps/chunks/. */
 export const MAP_MODULES: ServedFile[] = [
@@ -110,13 +106,14 @@ export const MAP_MODULES: ServedFile[] = [
   {path: '/shared/maps/vehicle-inspection.js', source: 'shared/maps/vehicle-inspection.ts'},
   {path: '/shared/maps/architectural-guide.js', source: 'shared/maps/architectural-guide.ts'},
   {path: '/pickup-street.js', source: 'passenger/pickup-street/index.ts'},
-].filter(written);
+];
 
-/** Workers of the map, each complete in itself. */
-export const MAP_WORKERS: ServedFile[] = [
+/** Modules complete in themselves: what starts sooner from one file, or must not add a request to the page's scenes. */
+export const WHOLE_MODULES: ServedFile[] = [
   {path: '/shared/maps/building-mesh-worker.js', source: 'shared/maps/building-mesh-worker.ts'},
   {path: '/shared/maps/building-shadow-worker.js', source: 'shared/maps/building-shadow-worker.ts'},
-].filter(written);
+  {path: '/shared/maps/welcome-scene.js', source: 'shared/maps/welcome-scene.ts'}, // for sign-in pages with a live car
+];
 
 /** Files and folders that are served as they are. */
 export const STATIC_FILES: ServedFile[] = [
@@ -139,7 +136,7 @@ export const STATIC_FILES: ServedFile[] = [
   {path: '/shared/local-review.html', source: 'shared/local-review/local-review.html'},
   {path: '/icon.svg', source: 'passenger/icon.svg'},
   {path: '/google-g.png', source: 'passenger/google-g.png'},
-].filter(written);
+];
 
 /**
  * Small sources without any state that several scripts carry a copy of. Everything else exists once on the page: types

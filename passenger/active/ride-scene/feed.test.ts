@@ -89,6 +89,17 @@ describe('a fix', () => {
   });
 });
 
+test('a car that has arrived stands along its street, also when the page was opened anew', async () => {
+  const here: [number, number] = [CAR.lat, CAR.lng];
+  const east: [number, number] = [CAR.lat, CAR.lng + 0.002];
+  const fix = fixAt(CAR, 0, {speed: 0, heading: null});
+  const route = {geometry: [here, here], approximate: false};
+  const {scene} = await rideScene({snapshot: () => snapshotOf({route, position: fix})});
+  scene.setRide(rideRecord({route_geometry: [here, east]}));
+  await pass(500);
+  expect(scene.car.pose).toMatchObject({...CAR, heading: expect.closeTo(90, 3)});
+});
+
 describe('a snapshot', () => {
   test('is asked for at most every 3 s, however many fixes come', async () => {
     const {scene, requests} = await rideScene({snapshot: snapshotOf});

@@ -3,7 +3,7 @@ import {serviceNow} from '../../../shared/service-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
 import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {passengerVehiclePose, splitRoute, validPosition} from '../route/geometry.ts';
+import {passengerVehiclePose, roadHeading, routeCoordinates, splitRoute, validPosition} from '../route/geometry.ts';
 import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
 import {keepToRoad} from './road-keeper.ts';
 import type {Scene} from './scene.ts';
@@ -205,8 +205,9 @@ export class RideFeed {
     if (!car.pose && !stale) route.reachBack(ride.route_geometry, fix);
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
-    const step = {road: route.road, fix, previous: car.targetPose, previousSpeed: car.cameraSpeed, gap};
-    const display = keepToRoad(step) ?? passengerVehiclePose(route.road, fix, previous, car.cameraSpeed);
+    const road = this.#roadUnder(car.targetPose);
+    const step = {road, fix, previous: car.targetPose, previousSpeed: car.cameraSpeed, gap};
+    const display = keepToRoad(step) ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
@@ -224,6 +225,16 @@ export class RideFeed {
     this.updateNavigation(exact ? remaining : undefined);
     if (changed) composition.settle();
     if (!this.#askedAt || now - this.#askedAt >= ASK_EVERY) void this.refresh();
+  }
+
+  /**
+   * What tells where on a road the car is. Of a car that has arrived nothing is left to drive: when it is seen for the
+   * first time, it stands along the beginning of the trip.
+   */
+  #roadUnder(previous: VehiclePose | null): readonly LngLat[] {
+    const {road} = this.#scene.route;
+    const arrived = !previous && road.length > 1 && roadHeading(road, 0) === null;
+    return arrived ? routeCoordinates(this.ride?.route_geometry) : road;
   }
 
   #isOurs(fix: DriverPosition, {id, driver, times}: RideRecord): boolean {
@@ -307,8 +318,9 @@ export class RideFeed {
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);
-    const step = {road: route.road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
-    const display = keepToRoad(step) ?? passengerVehiclePose(route.road, position, null, car.cameraSpeed);
+    const road = this.#roadUnder(null);
+    const step = {road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
+    const display = keepToRoad(step) ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }
 

@@ -1,5 +1,5 @@
 import {metresApart} from '../../../shared/ground.ts';
-import {nearestRoutePoint, splitRoute} from '../route/geometry.ts';
+import {nearestRoutePoint, roadHeading, shortestAngle, splitRoute} from '../route/geometry.ts';
 import {unit} from '../smooth-unit.ts';
 import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 
@@ -16,7 +16,7 @@ const place = ([lng, lat]: LngLat): LatLng => ({lng, lat});
 
 export interface Step {
   road: readonly LngLat[];
-  fix: LatLng & {speed?: number | null};
+  fix: LatLng & {speed?: number | null; heading?: number | null};
   /** Where the last fix had put the car, and how fast that was. */
   previous: VehiclePose | null;
   previousSpeed: number;
@@ -34,7 +34,8 @@ export function keepToRoad({road, fix, previous, previousSpeed, gap}: Step): Veh
   const speed = Math.max(0, fix.speed ?? previousSpeed);
   if (!known) {
     const {distanceM, index, point} = nearestRoutePoint(road, fix);
-    return distanceM <= BESIDE ? onLeg(road, index, point) : null;
+    const pose = distanceM <= BESIDE ? onLeg(road, index, point) : null;
+    return pose && speed < STANDS ? facing(pose, fix.heading) : pose;
   }
   const {remaining} = splitRoute(road, known);
   const driven = ((speed + previousSpeed) / 2) * gap;
@@ -77,16 +78,17 @@ function stretch(road: readonly LngLat[], metres: number): LngLat[] {
 function endOf(road: readonly LngLat[], metres: number): VehiclePose | null {
   const driven = stretch(road, metres);
   const end = driven.at(-1);
-  return end ? onLeg(driven, driven.length - 2, end) : null;
+  return end ? onLeg(road, driven.length - 2, end) : null;
 }
 
-/** Facing along the leg that begins at `index`, or along the last one with a length before it. */
+/** A waiting car need not stand the way in which the trip will begin. */
+function facing(pose: VehiclePose, measured: number | null | undefined): VehiclePose {
+  const turned = typeof measured === 'number' && Math.abs(shortestAngle(pose.heading, measured)) > 105;
+  return turned ? {...pose, heading: (pose.heading + 180) % 360} : pose;
+}
+
+/** Facing along the road. */
 function onLeg(road: readonly LngLat[], index: number, [lng, lat]: LngLat): VehiclePose | null {
-  for (let i = Math.min(index, road.length - 2); i >= 0; i--) {
-    const [from, to] = [road[i], road[i + 1]];
-    if (!from || !to || metresApart(place(from), place(to)) < 0.01) continue;
-    const east = (to[0] - from[0]) * Math.cos((lat * Math.PI) / 180);
-    return {lng, lat, heading: ((Math.atan2(east, to[1] - from[1]) * 180) / Math.PI + 360) % 360};
-  }
-  return null;
+  const heading = roadHeading(road, index);
+  return heading === null ? null : {lng, lat, heading};
 }

@@ -121,6 +121,17 @@ export function nearestRoutePoint(route: Route, position: LatLng, course?: numbe
   return match;
 }
 
+const LEG = 1; // m
+
+/** Which way a road runs at one of its legs; one of centimetres points anywhere. Null for a road that has nothing else. */
+export function roadHeading(road: Route, index: number): number | null {
+  let [from, to] = [index, index + 1];
+  const short = () => !(metresBetween(at(road, from), at(road, to)) >= LEG);
+  while (to < road.length - 1 && short()) to++;
+  while (from > 0 && short()) from--;
+  return to >= road.length || short() ? null : bearingBetween(at(road, from), at(road, to));
+}
+
 export interface RouteSplit {
   completed: Route;
   remaining: Route;
@@ -173,7 +184,7 @@ export function passengerVehiclePose(
   if (match && match.distanceM <= Math.min(27, Math.max(8, accuracy + 4))) {
     position = match.point;
     const along = (from: number, to: number) => bearing(...metres(at(road, from), at(road, to)));
-    heading = along(match.index, match.index + 1);
+    heading = roadHeading(road, match.index) ?? heading;
     const direction = course ?? previous?.heading ?? measured;
     // A car that drives back along a street keeps facing its travel.
     const backwards = direction !== null && Math.abs(shortestAngle(heading, direction)) > 105 ? 180 : 0;

@@ -1,5 +1,5 @@
 /**
- * Writes the places that the map names without a network, from the tiles of the generated city:
+ * Writes the places that the map names without a network while developing, from the tiles of the generated city:
  * `npx tsx art/offline-places.ts`. Run it again when the city's places change.
  */
 import {writeFileSync} from 'node:fs';
@@ -39,10 +39,10 @@ for (let x = column(CITY.west); x <= column(CITY.east); x++) {
 }
 
 const points = [...places.values()].sort((a, b) => a[0] - b[0]);
-const attribution = '© OpenStreetMap contributors · OpenMapTiles · OpenFreeMap';
+const attribution = 'The local service’s invented city';
 const rows = points.map(point => JSON.stringify(point)).join(',\n');
 writeFileSync(
-  join(ROOT, 'passenger/active/places/passenger-place-fallback.json'),
+  join(ROOT, 'passenger/active/places/example-places.json'),
   `{"attribution":${JSON.stringify(attribution)},"points":[\n${rows}\n]}\n`,
 );
 console.log(`${points.length} places`);

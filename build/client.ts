@@ -3,7 +3,7 @@ import {existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, write
 import {dirname, join, relative, resolve, sep} from 'node:path';
 import {promisify} from 'node:util';
 import {brotliCompress} from 'node:zlib';
-import {type BuildOptions, build as bundle, type Metafile} from 'esbuild';
+import {type BuildOptions, build as bundle, type Metafile, type Plugin} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
 import {
@@ -60,6 +60,16 @@ const common: BuildOptions = {
   loader: {'.glsl': 'text'},
   define: {'process.env.LOCAL_REVIEW': JSON.stringify(process.env['LOCAL_REVIEW'] ?? '')},
   external: ['*.woff2', '*.svg', '*.png', '*.webp'],
+};
+
+/** The places that a map names without a network belong to its city; while developing, that one is invented. */
+const examplePlaces: Plugin = {
+  name: 'example places',
+  setup: ({onLoad}) =>
+    onLoad({filter: /passenger-place-fallback\.json$/}, ({path}) => ({
+      contents: readFileSync(join(dirname(path), 'example-places.json')),
+      loader: 'json',
+    })),
 };
 
 /**
@@ -156,6 +166,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
         entryPoints: modules.map(({path, source}) => ({in: source, out: path.slice(1).replace(/\.js$/, '')})),
         format: 'esm',
         splitting: true,
+        plugins: release ? [] : [examplePlaces],
         chunkNames: 'shared/maps/chunks/[name]-[hash]',
         external: [...(common.external ?? []), '/shared/*'],
       },

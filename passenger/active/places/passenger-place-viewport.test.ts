@@ -3,9 +3,9 @@ import type {Map as RendererMap} from 'maplibre-gl';
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import {bindPassengerPlaces, placeEdgeAlpha, updatePlaceView} from './passenger-place-viewport.ts';
 
-vi.mock('./passenger-place-fallback.json', () => ({
-  default: {attribution: '', points: [[123456781, 'park', 'Цар-Симеонова градина', 24.7455, 42.1405, 1]]},
-}));
+const GARDEN = [123456781, 'park', 'Цар-Симеонова градина', 24.7455, 42.1405, 1];
+const carried = vi.hoisted(() => ({attribution: '', points: [] as unknown[]}));
+vi.mock('./passenger-place-fallback.json', () => ({default: carried}));
 
 const SIZE = {width: 400, height: 800};
 
@@ -84,6 +84,7 @@ const settled = () => vi.dynamicImportSettled();
 
 beforeEach(() => {
   online = true;
+  carried.points = [GARDEN];
   vi.spyOn(window.navigator, 'onLine', 'get').mockImplementation(() => online);
   city = placeMap();
   bindPassengerPlaces(city.map);
@@ -178,6 +179,13 @@ describe('without a network', () => {
     city.fire('error', {sourceId: 'city'});
     await settled();
     expect(local()).toBeDefined();
+  });
+
+  test('the places that are on the map stay where we carry none', async () => {
+    carried.points = [];
+    connect(false);
+    await settled();
+    expect(city.layers.get('flat-place-names')?.filter).toBe('own');
   });
 
   test('a map that goes away meanwhile is left alone', async () => {

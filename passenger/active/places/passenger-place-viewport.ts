@@ -205,7 +205,7 @@ export function bindPassengerPlaces(map: RendererMap): void {
     loading = true;
     try {
       const {default: file} = await import('./passenger-place-fallback.json');
-      if (closed || (!isOffline() && cityHasPlaces())) return;
+      if (closed || file.points.length === 0 || (!isOffline() && cityHasPlaces())) return;
       install(file.points as FallbackPlace[]);
     } catch {
       // The next sign of trouble tries again.

@@ -9,13 +9,12 @@ import {renderRatingSummary} from './ride/finish.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
 import {isFinished, isLive} from './ride/ride-record.ts';
 import {onDriverPosition, renderRide} from './ride/ride-status.ts';
-import {checkRides, isOutdated, listen, refreshCurrentRide} from './ride/server-rides.ts';
+import {checkRides, isOutdated, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';
 
 /** Routes every message of the live-event socket. */
 export function onWsMessage(message: SocketMessage): void {
   if (shell.sessionInvalidated) return;
-  listen();
   if (message.type === 'navigation_update' && message.ride_id === shell.currentRide?.id) {
     const scene = page.activeScene;
     if (scene?.navigationChanged) scene.navigationChanged();

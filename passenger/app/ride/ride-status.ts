@@ -20,7 +20,7 @@ import {unfollow} from './following.ts';
 import {remindOfCancelling, syncActiveCancelConfirm} from './ride-changes.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showRideInWords, showSearching} from './searching.ts';
-import {follow, listen} from './server-rides.ts';
+import {checkRides, follow, listen} from './server-rides.ts';
 
 const UNNOTICED = 1500; // ms that the screen of a ride may take to load
 const AGAIN = 1000; // ms between two attempts after that
@@ -238,7 +238,9 @@ function clearFinishedPassengerMap(): void {
 /** Whose car it is, and whether the fix is fresh, is for the ride's map to say. */
 export function onDriverPosition(position: DriverPosition): void {
   const {currentRide: ride} = shell;
-  if (ride?.id === position.ride_id && isDriverBound(ride)) page.activeRidePosition?.(position);
+  if (ride?.id !== position.ride_id) return;
+  if (isDriverBound(ride)) page.activeRidePosition?.(position);
+  else if (isLive(ride)) void checkRides(); // a car is on its way to a ride that still seems to look for one
 }
 
 /** Forgets the booking and the ride; the payment method and the saved places stay. */

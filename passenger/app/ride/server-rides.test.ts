@@ -89,6 +89,8 @@ test('planned rides come, change and go with the server’s list, and leave a bo
 const notice = (ride_id: string, type = 'ride_assigned') =>
   onWsMessage({type: 'notification', notification: {type, title: 'Намерихме такси', body: '', payload: {ride_id}}});
 
+const carMoves = () => onWsMessage({type: 'driver_position', ride_id: 'r1', lat: 42.14, lng: 24.75, ts: ''});
+
 test.each<[string, () => unknown, RideRecord]>([
   ['a notification names a ride that was ordered elsewhere', () => notice('r7'), assigned({id: 'r7'})],
   [
@@ -118,12 +120,23 @@ test.each<[string, () => unknown, RideRecord]>([
   ],
   ['an event cannot be read', () => update({status: 7}), assigned()],
   [
-    'a live ride has been silent for long',
+    'nothing but its car’s positions has come of a ride for long',
     async () => {
-      renderRide(ride({version: 1}));
+      renderRide(assigned({version: 1}));
       await vi.advanceTimersByTimeAsync(1000);
-      await tellRides(page, [ride({version: 1})]);
-      await vi.advanceTimersByTimeAsync(30_000);
+      await tellRides(page, [assigned({version: 1})]);
+      for (let second = 0; second < 30; second++) {
+        carMoves();
+        await vi.advanceTimersByTimeAsync(1000);
+      }
+    },
+    assigned({status: 'waiting'}),
+  ],
+  [
+    'a car moves for a ride that still looks for one',
+    () => {
+      renderRide(ride({version: 1}));
+      carMoves();
     },
     assigned(),
   ],

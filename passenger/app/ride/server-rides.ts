@@ -16,7 +16,7 @@ import {isFinished, isLive, pendingSchedule} from './ride-record.ts';
  */
 
 const FOLLOWED = 1000; // ms after which a subscription has surely reached the server
-const QUIET = 30_000; // ms without a word about a live ride; a dead line can look like an open one
+const QUIET = 30_000; // ms without a record of the live ride; its car's positions tell nothing of its state
 const RETRY = {first: 2000, longest: 30_000}; // ms
 const LOOK = 8000; // ms that a passenger waits to hear what became of a change
 
@@ -79,7 +79,7 @@ function checkLater(wait: number): void {
   next = {due, boot, timer: setTimeout(() => void checkRides(), wait)};
 }
 
-/** Called with every live event: only silence is suspicious. */
+/** Called with every record of the current ride: only silence is suspicious. */
 export function listen(): void {
   clearTimeout(quiet);
   if (isLive(shell.currentRide)) quiet = setTimeout(() => void checkRides(), QUIET);

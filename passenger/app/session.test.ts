@@ -3,7 +3,7 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
 import {syncPassengerGpsWatch} from './device-position.ts';
 import {bindSession} from './session.ts';
-import {openShell, position} from './shell.fixture.ts';
+import {openShell, position, settled} from './shell.fixture.ts';
 import {shell} from './state.ts';
 
 const watches = new Set<number>();
@@ -35,15 +35,25 @@ afterEach(() => {
   delete scope.OstrelRideUpdates;
 });
 
-test('a session that the server ended lets go of the device before the page loads again', () => {
+test('a session that the server ended lets go of the device before the page loads again', async () => {
   const clear = vi.fn();
+  let detached = (_endpoint: null) => {};
+  scope.detachRidePush = () =>
+    new Promise(resolve => {
+      detached = resolve;
+    });
   Object.assign(shell, {googleLink: {clear}});
   expect(watches.size).toBe(1);
   shell.api.onLogout();
+  await settled();
+  expect(reload).not.toHaveBeenCalled();
+  detached(null);
+  await settled();
   expect(reload).toHaveBeenCalledOnce();
   expect(clear).toHaveBeenCalledOnce();
   expect(updates.invalidateNative).toHaveBeenCalledOnce();
   shell.googleLink = null;
+  delete scope.detachRidePush;
 });
 
 test('a native shell that sleeps pauses the position, and the ride is read again when it wakes', () => {

@@ -1,4 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
+import {giveUpPush} from './account/sign-out.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
 import {whenPublished} from './rest-of-page.ts';
@@ -28,7 +29,7 @@ export function bindSession(): void {
   );
 
   const passengerDefaultLogout = api.onLogout;
-  api.onLogout = () => {
+  api.onLogout = async () => {
     forgetGoogle();
     shell.passengerGpsEnabled = false;
     stopPassengerLocate();
@@ -36,6 +37,7 @@ export function bindSession(): void {
     shell.pickupGpsFix = null;
     paintPassengerGps();
     page.OstrelRideUpdates?.invalidateNative();
+    await giveUpPush(); // a page that goes would break it off
     passengerDefaultLogout();
   };
 

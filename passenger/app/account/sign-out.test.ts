@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
+import {createApi} from '../../../shared/lib/api-client.ts';
+import {createDevice, MARIA, rotatingServer} from '../../../shared/lib/device.fixture.ts';
 import {page as scope} from '../../../shared/page-scope.ts';
 import {openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
@@ -49,4 +51,14 @@ test('a sign-out leaves the session alone that another tab has begun meanwhile',
   await done;
   expect(clearSession).not.toHaveBeenCalled();
   expect(reload).not.toHaveBeenCalled();
+});
+
+test('a pair of tokens that is renewed on the way is the one that ends', async () => {
+  const device = createDevice();
+  device.answer = rotatingServer();
+  shell.api = createApi('passenger', device.tab());
+  shell.api.saveSession({access_token: 'access-1', refresh_token: 'refresh-1', user: MARIA});
+  await signOut(reload);
+  const [refused, accepted] = device.asked.filter(({path}) => path === '/api/auth/logout');
+  expect([refused, accepted].map(one => JSON.parse(one?.body ?? '').refresh_token)).toEqual(['refresh-1', 'refresh-2']);
 });

@@ -7,6 +7,11 @@ import {shell} from '../state.ts';
 /** Milliseconds: after five seconds nobody is signed in here any more, whatever the network does. */
 const WAIT = {push: 2000, server: 3000};
 
+/** Takes down this browser's enrolment for notifications; with it the next passenger here could not enrol. */
+export async function giveUpPush(): Promise<string | null> {
+  return (await inTime(Promise.resolve(page.detachRidePush?.()), WAIT.push).catch(() => null)) ?? null;
+}
+
 /**
  * Ends the session here and on the server, and opens the page anew on its sign-in. Whatever the network does, the
  * passenger is signed out of this device.
@@ -24,11 +29,17 @@ export async function signOut(reload: () => void = () => location.reload()): Pro
 
   const session = api.sessionIdentity;
   const same = () => api.sessionIdentity === session; // else another tab was quicker, and the session guard acts
-  const endpoint = (await inTime(Promise.resolve(page.detachRidePush?.()), WAIT.push).catch(() => null)) ?? null;
+  const endpoint = await giveUpPush();
   if (!same()) return;
 
   page.OstrelRideUpdates?.invalidateNative();
-  const body = {refresh_token: api.refreshToken, push_endpoint: endpoint};
+  const body = {
+    /** Read for every attempt: when the access token has run out, the pair is renewed on the way. */
+    get refresh_token() {
+      return api.refreshToken;
+    },
+    push_endpoint: endpoint,
+  };
   await request('POST', '/api/auth/logout', {body, limit: WAIT.server}).catch(() => null);
   if (!same()) return;
 

@@ -6,14 +6,8 @@ import {brotliCompress} from 'node:zlib';
 import {type BuildOptions, build as bundle, type Metafile, type Plugin} from 'esbuild';
 import {filesBelow} from './files.ts';
 import {iconSprite} from './icons.ts';
-import {
-  assetRecord,
-  installManifest,
-  type ModuleImports,
-  offlineProblem,
-  recordScript,
-  withImports,
-} from './offline-assets.ts';
+import {importingWhole, moduleParts} from './module-parts.ts';
+import {assetRecord, installManifest, type ModuleImports, offlineProblem, recordScript} from './offline-assets.ts';
 import {pageDocument, pageSettings} from './page-document.ts';
 import {
   IN_SEVERAL_OUTPUTS,
@@ -37,7 +31,6 @@ const INPUTS_MARK = `${OUTPUT}.inputs`;
 const VERSION_MARK = 'ostrelreleaseversion';
 
 const OFFLINE_LIST = '/shared/pwa-assets.js';
-const ENGINE = '/shared/maps/mobility-renderer.js';
 
 /** Files that a release holds compressed as well, so that no server does it for each request. */
 const COMPRESSED = /\.(html|js|css|svg|json|geojson|webmanifest|glb)$/;
@@ -115,8 +108,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   if (copies) console.error(copies);
 
   const imports = moduleImports(bundles, files);
-  const engineChunks = [...withImports([ENGINE], imports)].filter(path => path !== ENGINE);
-  files.set('/index.html', await pageDocument({version: VERSION_MARK, release, engineChunks}));
+  files.set('/index.html', await pageDocument({version: VERSION_MARK, release, moduleParts: moduleParts(imports)}));
   const icons = installManifest(files);
   files.set('/manifest.webmanifest', icons.manifest);
   const record = assetRecord(files, imports, icons.versions, VERSION_MARK);
@@ -154,7 +146,8 @@ export async function buildClient({release = false} = {}): Promise<{version: str
     });
     if (!result) return;
     for (const file of options.splitting ? await withoutSmallChunks(result) : (result.outputFiles ?? [])) {
-      files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), file.contents);
+      const content = options.splitting ? importingWhole(Buffer.from(file.contents).toString()) : file.contents;
+      files.set(served(relative(join(ROOT, 'out'), file.path).split(sep).join('/')), content);
     }
     if (result.metafile && onPage) bundles.push(result.metafile);
   }
@@ -179,9 +172,9 @@ function vendored(source: string): string {
   return readFileSync(join(ROOT, source), 'utf8').replace(/\n\/\/# sourceMappingURL=.*/, '');
 }
 
-/** Twenty hexadecimal digits that change with any served byte. */
+/** Twenty hexadecimal digits that change with any served byte, those of the driver's client included. */
 function releaseVersion(files: Map<string, Uint8Array | string>): string {
-  const hash = createHash('sha256');
+  const hash = createHash('sha256').update(process.env['DRIVER_RELEASE'] ?? '');
   for (const path of [...files.keys()].sort()) hash.update(`${path}\0`).update(files.get(path) ?? '');
   return hash.digest('hex').slice(0, 20);
 }

@@ -78,6 +78,33 @@ test('a search becomes the current ride, is followed, and stands still while its
   ]);
 });
 
+test('only a step of the ride takes the passenger out of an account page', () => {
+  for (const [status, next] of [
+    ['searching', 'assigned'],
+    ['assigned', 'waiting'],
+  ] as const) {
+    page = openRide();
+    renderRide(ride({status}));
+    page.show('s-profile');
+    const noted = ride({status, note: 'вход Б'});
+    renderRide(noted);
+    expect([visible(), shell.currentRide]).toEqual(['s-profile', noted]);
+    renderRide(ride({status: next}));
+    expect(visible()).toBe('s-active');
+  }
+});
+
+test('the search for a new destination goes on until somebody else changes the route', () => {
+  const assigned = ride({status: 'assigned'});
+  renderRide(assigned);
+  page.show('s-dest');
+  booking.purpose = {for: 'ride', ride: assigned};
+  renderRide(ride({status: 'assigned', note: 'вход Б'}));
+  expect([visible(), booking.purpose.for]).toEqual(['s-dest', 'ride']);
+  renderRide(ride({status: 'assigned', address_version: 5}));
+  expect([visible(), booking.purpose.for]).toEqual(['s-active', 'trip']);
+});
+
 test('an address with markup in it stays text', () => {
   const address = '<img src=x onerror=alert(1)>';
   const hostile = {lat: 42, lng: 24, address};

@@ -8,7 +8,7 @@ import {invalidatePassengerQuote} from '../booking/shown-quote.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {closeModal} from '../dialog.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
-import {element, isVisible, show, toast} from '../library.ts';
+import {element, isVisible, show, toast, visibleScreen} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
 import {motion} from '../neighbours.ts';
 import {fetchRestOfPage, isRestMissing, isRideScreenMissing} from '../rest-of-page.ts';
@@ -43,6 +43,10 @@ export function renderRide(ride: RideRecord): void {
   }
   if (before?.status === 'completed' && ride.status === 'completed') {
     repeatCompleted(ride);
+    return;
+  }
+  if (before && leavesPassengerAlone(ride, before)) {
+    keepAside(ride);
     return;
   }
 
@@ -123,6 +127,25 @@ function keepStrange(ride: RideRecord): void {
   shell.strangeRide = ride;
   renderSchedBanner();
   if (!shell.currentRide) void go.home();
+}
+
+/** Screens on which the passenger can be busy with something of their own while a ride is under way. */
+const ASIDE = ['s-menu', 's-profile', 's-history', 's-wallet', 's-dest', 's-pin', 's-rate'];
+
+/** News without a step of the ride, such as its note, is no reason to take anybody out of what they are doing. */
+function leavesPassengerAlone(ride: RideRecord, before: RideRecord): boolean {
+  const asked = ride === before; // somebody leads back to the ride
+  if (asked || !isLive(ride) || !ASIDE.includes(motion()?.pendingScreen?.() ?? visibleScreen() ?? '')) return false;
+  const rerouted = booking.purpose.for === 'ride' && ride.address_version !== before.address_version;
+  return ride.status === before.status && ride.driver?.id === before.driver?.id && !rerouted;
+}
+
+/** The ride's screen shows the record once the passenger comes back to it. */
+function keepAside(ride: RideRecord): void {
+  shell.currentRide = ride;
+  follow(ride.id);
+  listen();
+  page.OstrelRideUpdates?.syncNative();
 }
 
 /** The final sum can come after the end. */

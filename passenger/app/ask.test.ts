@@ -1,12 +1,16 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {createApi} from '../../shared/lib/api-client.ts';
+import {createDevice} from '../../shared/lib/device.fixture.ts';
 import {openProfile} from './account/account.ts';
+import {request} from './ask.ts';
 import {MALL, ON_ROAD, openBooking, quoteOf} from './booking/booking.fixture.ts';
 import {gotoOptions} from './booking/quote.ts';
 import {bindSearch, openDest, queueDestinationSearch} from './booking/search.ts';
 import {openVoucherEntry} from './booking/voucher.ts';
 import {editFavorite, saveFavorite} from './home/home-places.ts';
 import {settled, text} from './shell.fixture.ts';
+import {shell} from './state.ts';
 
 type Opened = ReturnType<typeof openBooking>;
 
@@ -80,4 +84,28 @@ test('what had failed is asked again when the line is open again', async () => {
   const {length} = opened.requests;
   window.dispatchEvent(new Event('passenger-live-again'));
   expect(opened.requests).toHaveLength(length + 1);
+});
+
+test('a large answer has all the time it needs, for as long as more of it comes', async () => {
+  const device = createDevice();
+  let line: ReadableStreamDefaultController | undefined;
+  const start = (controller: ReadableStreamDefaultController) => {
+    line = controller;
+  };
+  device.answer = () => new Response(new ReadableStream({start}));
+  shell.api = createApi('passenger', device.tab());
+
+  const whole = request('GET', '/api/rides');
+  for (const byte of new TextEncoder().encode('"бял"')) {
+    await vi.advanceTimersByTimeAsync(8000);
+    line?.enqueue(Uint8Array.of(byte));
+  }
+  line?.close();
+  expect(await whole).toBe('бял');
+
+  const broken = request('GET', '/api/rides').catch(({message}) => message);
+  await vi.advanceTimersByTimeAsync(8000);
+  line?.enqueue(Uint8Array.of(34));
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(await broken).toBe(LOST);
 });

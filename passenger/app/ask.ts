@@ -3,7 +3,7 @@ import {shell} from './state.ts';
 
 export {inTime};
 
-/* Every question of the shell to the server: it ends after a bounded time, and only an answer that can be read is one. */
+/* Every question of the shell to the server: it ends after a bounded silence, and only an answer that can be read is one. */
 
 const LIMIT = 12_000; // ms
 export const CHANGE_LIMIT = 20_000; // ms for what must not be broken off lightly: an order, a cancellation
@@ -11,7 +11,7 @@ export const CHANGE_LIMIT = 20_000; // ms for what must not be broken off lightl
 interface RequestOptions {
   body?: unknown;
   signal?: AbortSignal | undefined;
-  /** ms */
+  /** ms without a word of the answer */
   limit?: number;
   /** What to say when the time is over. */
   late?: string;
@@ -27,13 +27,18 @@ export async function request(
   const abort = () => ending.abort(signal?.reason);
   if (signal?.aborted) abort();
   signal?.addEventListener('abort', abort);
-  const deadline = setTimeout(() => ending.abort(new Error(late)), limit);
+  let deadline: ReturnType<typeof setTimeout> | undefined;
+  const heard = () => {
+    clearTimeout(deadline);
+    deadline = setTimeout(() => ending.abort(new Error(late)), limit);
+  };
+  heard();
   const ended = new Promise<never>((_, reject) => {
     ending.signal.addEventListener('abort', () => reject(ending.signal.reason));
   });
   try {
     // A token that is being renewed on the way does not hear the signal.
-    return await Promise.race([shell.api.request(method, path, body, false, {signal: ending.signal}), ended]);
+    return await Promise.race([shell.api.request(method, path, body, false, {signal: ending.signal, heard}), ended]);
   } finally {
     clearTimeout(deadline);
     signal?.removeEventListener('abort', abort);

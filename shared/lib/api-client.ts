@@ -6,8 +6,10 @@ import {createTokenRefresh, inFlight, isRefusal} from './token-refresh.ts';
 
 export type {ApiError} from './api-error.ts';
 
-interface Abortable {
+interface Attended {
   signal?: AbortSignal | null | undefined;
+  /** Called with every part of the answer that arrives: over a bad line a large one is slow, and not lost. */
+  heard?: (() => void) | undefined;
 }
 
 /** Talks to the server as one app role. `Answer` is what the caller expects; null is an empty or unreadable body. */
@@ -29,10 +31,10 @@ export interface ApiClient {
     path: string,
     body?: unknown,
     isRetry?: boolean,
-    options?: Abortable,
+    options?: Attended,
   ): Promise<Answer | null>;
-  get<Answer = unknown>(path: string, options?: Abortable): Promise<Answer | null>;
-  post<Answer = unknown>(path: string, body?: unknown, options?: Abortable): Promise<Answer | null>;
+  get<Answer = unknown>(path: string, options?: Attended): Promise<Answer | null>;
+  post<Answer = unknown>(path: string, body?: unknown, options?: Attended): Promise<Answer | null>;
   patch<Answer = unknown>(path: string, body?: unknown): Promise<Answer | null>;
 }
 
@@ -60,11 +62,11 @@ export function createApi(role: string, platform: SessionPlatform = pagePlatform
     path: string,
     body?: unknown,
     isRetry = false,
-    {signal}: Abortable = {},
+    options: Attended = {},
   ): Promise<Answer | null> {
     inFlight.count++;
     try {
-      return await exchange<Answer>(method, path, body, isRetry, signal);
+      return await exchange<Answer>(method, path, body, isRetry, options);
     } finally {
       inFlight.count--;
     }
@@ -75,7 +77,7 @@ export function createApi(role: string, platform: SessionPlatform = pagePlatform
     path: string,
     body: unknown,
     isRetry: boolean,
-    signal: AbortSignal | null | undefined,
+    {signal, heard}: Attended,
   ): Promise<Answer | null> {
     const began = session.moment();
     refuseAborted(signal);
@@ -97,7 +99,7 @@ export function createApi(role: string, platform: SessionPlatform = pagePlatform
 
     if (answer.status === 401 && !isRetry && session.refresh) {
       const renewed = await renewedSince(began, signal);
-      if (renewed) return request<Answer>(method, path, body, true, {signal});
+      if (renewed) return request<Answer>(method, path, body, true, {signal, heard});
 
       if (!isRefusal(renewal.lastFailure)) throw new Error(LOST);
       session.clear();
@@ -105,7 +107,7 @@ export function createApi(role: string, platform: SessionPlatform = pagePlatform
       throw new Error('Сесията е изтекла.');
     }
 
-    const content = parsed(await received(answer.text(), signal));
+    const content = parsed(await received(textOf(answer, heard), signal));
     refuseOvertaken(began, signal);
     if (!answer.ok) throw new ApiError(answer.status, content);
     return content as Answer | null;
@@ -178,6 +180,18 @@ async function received<Part>(part: Promise<Part>, signal: AbortSignal | null | 
     refuseAborted(signal);
     throw new Error(LOST, {cause});
   }
+}
+
+async function textOf(answer: Response, heard: (() => void) | undefined): Promise<string> {
+  if (!heard || !answer.body) return answer.text();
+  const parts = answer.body.getReader();
+  const decoder = new TextDecoder();
+  let text = '';
+  for (let part = await parts.read(); !part.done; part = await parts.read()) {
+    heard();
+    text += decoder.decode(part.value, {stream: true});
+  }
+  return text + decoder.decode();
 }
 
 function parsed(text: string): unknown {

@@ -99,6 +99,7 @@ export const FIRST = 1;
 export const LAST = 2;
 
 const SAME_PLACE = 0.05; // m
+const MEETING = 0.5; // m; a place that two sources share differs by so much once each has rounded it to its own grid
 const CELL = 0.5; // m
 
 /** Finds what lies at a place, whose position is never quite the same in two tiles. */
@@ -178,7 +179,9 @@ export function worldSurfaceSquareEnds(
     if (!style && !isPromenade) return null;
     const goesOn = (ways: Places<unknown>, end: GroundPoint) => ways.near(end).some(other => other !== way);
     const isSquare = (end: GroundPoint) =>
-      (style !== RELIEF.none && mouths.near(end).length > 0 && !(style === RELIEF.walkway && goesOn(walkways, end))) ||
+      (style !== RELIEF.none &&
+        mouths.near(end, MEETING).length > 0 &&
+        !(style === RELIEF.walkway && goesOn(walkways, end))) ||
       (isPromenade && !goesOn(promenades, end));
     const ends = mappedLines(feature, prepared).map(line =>
       endsOf(line).reduce((bits, [bit, end]) => (isSquare(end) ? bits | bit : bits), 0),
@@ -242,7 +245,6 @@ function* nodeCutsOf(
 
 // ── Streets that end on a promenade ──────────────────────────────────────────────────────────────────────────────
 
-const MEETING = 0.3; // m; a way's places in two sources differ by so much
 const ACROSS = 0.7; // cosine of the flattest angle at which a street meets a promenade
 const KEPT = 1; // m of a street that stay of its last stretch
 

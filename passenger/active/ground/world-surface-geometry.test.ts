@@ -189,14 +189,13 @@ test('streets stop square at the mouth of a tunnel, a footway only where it ends
     {},
     'paths',
   );
-  expect(
-    atMouth(
-      road([
-        [0, 0],
-        [0, 40],
-      ]),
-    ),
-  ).toBe(0);
+  const street = (y: number) =>
+    road([
+      [0, y],
+      [0, 40],
+    ]);
+  expect(atMouth(street(0))).toBe(0);
+  expect(atMouth(street(0.3))).toBe(0); // from another source
   expect(atMouth(footway)).toBe(0);
   expect(atMouth(footway, crossing)).toBeGreaterThan(0);
 });

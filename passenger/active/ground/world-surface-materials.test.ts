@@ -190,19 +190,22 @@ test('tiles on their way keep the ground that is there', () => {
   expect(frame()).toEqual(DRAWN);
 });
 
-test('a failure gives the ground back to the renderer, is told once, and the next refresh tries again', () => {
+test('a failure keeps the ground that stands, is told once, and the next refresh tries again', () => {
   const onWarning = vi.fn();
   const {frame, fire, settle, map, last, layer, view} = coatOver({onWarning});
   frame();
   map.queryRenderedFeatures.mockImplementation(() => {
     throw new Error('broken tile');
   });
-  for (const x of [100, 200]) {
+  for (const [x, state, drawn] of [
+    [3, 'ready', DRAWN],
+    [200, 'native', NOTHING], // the view has left it
+  ] as const) {
     view.x = x;
     map.triggerRepaint.mockClear();
     fire('move');
     settle();
-    expect([last().state, frame(), layer.isPrepared()]).toEqual(['native', NOTHING, true]);
+    expect([last().state, frame(), layer.isPrepared()]).toEqual([state, drawn, true]);
   }
   expect(map.triggerRepaint).not.toHaveBeenCalled(); // or a broken map would never rest
   expect(onWarning).toHaveBeenCalledOnce();

@@ -276,7 +276,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     try {
       work(on);
     } catch (failure) {
-      handBack(on, failure);
+      giveUp(failure);
     }
   }
 
@@ -287,16 +287,12 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
     callOff = null;
   }
 
-  /** The renderer's flat ground is seen again until a later preparation succeeds. */
-  function handBack(from: RendererMap, failure: unknown): void {
-    if (accepted) from.triggerRepaint();
-    accepted = null;
-    pending = null;
+  /** The ground that stands stays for as long as it may be shown; the next preparation tries again. */
+  function giveUp(failure: unknown): void {
     viewKey = '';
     troubled = true;
-    display?.set('pending-upload', 0);
-    reconcile();
-    report({state: 'native', drawCalls: 0});
+    const isShown = renderable();
+    report({state: isShown ? 'ready' : 'native', drawCalls: Number(isShown)});
     if (!warned) onWarning(failure);
     warned = true;
   }

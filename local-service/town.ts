@@ -6,6 +6,9 @@ import type {Sessions} from './identity/sessions.ts';
 import {Refusal} from './refusal.ts';
 import {FARES} from './rides/fares.ts';
 
+/** In the address of map data that changes only together with that address. */
+const DIGEST = /^\/map-tiles\/\w+\/[0-9a-f]{16}\//;
+
 /** Places, roads and map data of the city. */
 export function registerTown(server: FastifyInstance, sessions: Sessions, city: City, mapFile: City['mapFile']): void {
   server.get(
@@ -26,7 +29,9 @@ export function registerTown(server: FastifyInstance, sessions: Sessions, city: 
   server.get('/map-tiles/*', async (request, reply) => {
     const file = await mapFile(decodeURIComponent(request.url.split('?')[0] ?? ''));
     if (!file) throw new Refusal(404, 'Няма такъв файл.');
-    return reply.type(file.type).header('Cache-Control', 'public, max-age=300').send(Buffer.from(file.body));
+    const lasting = DIGEST.test(request.url);
+    reply.header('Cache-Control', lasting ? 'public, max-age=31536000, immutable' : 'public, max-age=300');
+    return reply.type(file.type).send(Buffer.from(file.body));
   });
 
   server.get('/api/geo/search', async (request): Promise<BookingPoint[]> => {

@@ -33,7 +33,13 @@ async function countCars(center: LatLng | undefined): Promise<void> {
   if (revision !== nearbyRevision || !session() || !isVisible('s-home')) return;
 
   paintCars(cars);
-  nearbyTimer = setTimeout(refreshNearby, COUNT_AGAIN);
+  nearbyTimer = setTimeout(countAgain, COUNT_AGAIN);
+}
+
+/** Nobody reads the line on a page in the background; it is counted at once when the passenger is back. */
+function countAgain(): void {
+  if (document.hidden) document.addEventListener('visibilitychange', countAgain, {once: true});
+  else refreshNearby();
 }
 
 /** A server of the previous release answers with the cars themselves. */

@@ -72,7 +72,7 @@ test.each([
   expect(document.getElementById('home-cars-chip')?.dataset['state']).toBe(state);
 });
 
-test('cars are counted every ten seconds around what the map shows, until home is left', async () => {
+test('cars are counted every ten seconds around what the map shows, while somebody looks at home', async () => {
   vi.useFakeTimers();
   try {
     shell.passengerMap = fakeMap({getCenter: () => ({lat: 42.2, lng: 24.8})});
@@ -84,11 +84,19 @@ test('cars are counted every ten seconds around what the map shows, until home i
     expect(page.requests).toHaveLength(2);
     expect(page.request('/api/nearby').path).toContain('lat=42.2');
 
+    const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    await page.request('/api/nearby').refuse();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(page.requests).toHaveLength(2);
+    hidden.mockRestore();
+    document.dispatchEvent(new Event('visibilitychange'));
+    expect(page.requests).toHaveLength(3);
+
     page.show('s-dest');
     await page.request('/api/nearby').answer({count: 7});
     await vi.advanceTimersByTimeAsync(30_000);
     expect(text('home-cars-chip')).toBe('Няма връзка с автопарка');
-    expect(page.requests).toHaveLength(2);
+    expect(page.requests).toHaveLength(3);
   } finally {
     vi.useRealTimers();
   }

@@ -141,6 +141,16 @@ function endsOf(line: GroundLine): readonly (readonly [bit: number, at: GroundPo
   ];
 }
 
+/** A round end would lie over the mouth. The edge of a tile may cut a street shortly before it. */
+function leadsInto(mouth: GroundPoint, end: GroundPoint, inner: GroundPoint, half: number): boolean {
+  const [x, y] = [mouth[0] - end[0], mouth[1] - end[1]];
+  if (Math.hypot(x, y) <= MEETING) return true;
+  if (Math.hypot(x, y) > half) return false;
+  const [dx, dy] = [end[0] - inner[0], end[1] - inner[1]];
+  const length = Math.hypot(dx, dy);
+  return x * dx + y * dy > 0 && Math.abs(x * dy - y * dx) <= MEETING * length;
+}
+
 /**
  * Streets stop square at a tunnel's mouth, and promenades where they are not continued. For each entry the ends of each
  * of its lines, or null where all are round. `portals` leaves the tunnels out.
@@ -149,7 +159,7 @@ export function worldSurfaceSquareEnds(
   entries: readonly SurfaceEntry[],
   {portals = true}: {portals?: boolean} = {},
 ): (readonly number[] | null)[] {
-  const mouths = new Places<true>();
+  const mouths: GroundPoint[] = [];
   const promenades = new Places<unknown>();
   const walkways = new Places<unknown>();
   const hasMouths = portals && entries.some(({record}) => isTunnel(record.feature));
@@ -163,7 +173,7 @@ export function worldSurfaceSquareEnds(
     if (!isPromenade && !isWalkway && !isMouth) continue;
     for (const line of mappedLines(feature, prepared)) {
       for (const [, end] of endsOf(line)) {
-        if (isMouth) mouths.add(end, true);
+        if (isMouth) mouths.push(end);
         if (isPromenade) promenades.add(end, way);
       }
       if (isWalkway) for (const point of line) walkways.add(point, way);
@@ -178,13 +188,17 @@ export function worldSurfaceSquareEnds(
     const isPromenade = pedestrianClearance(feature.properties) !== null;
     if (!style && !isPromenade) return null;
     const goesOn = (ways: Places<unknown>, end: GroundPoint) => ways.near(end).some(other => other !== way);
-    const isSquare = (end: GroundPoint) =>
-      (style !== RELIEF.none &&
-        mouths.near(end, MEETING).length > 0 &&
-        !(style === RELIEF.walkway && goesOn(walkways, end))) ||
+    const half = featureWidth(feature) / 2;
+    const entersTunnel = (end: GroundPoint, inner: GroundPoint) =>
+      style !== RELIEF.none && mouths.some(mouth => leadsInto(mouth, end, inner, half));
+    const isSquare = (end: GroundPoint, inner: GroundPoint) =>
+      (entersTunnel(end, inner) && !(style === RELIEF.walkway && goesOn(walkways, end))) ||
       (isPromenade && !goesOn(promenades, end));
     const ends = mappedLines(feature, prepared).map(line =>
-      endsOf(line).reduce((bits, [bit, end]) => (isSquare(end) ? bits | bit : bits), 0),
+      endsOf(line).reduce((bits, [bit, end]) => {
+        const inner = line.at(bit === FIRST ? 1 : -2) ?? end;
+        return isSquare(end, inner) ? bits | bit : bits;
+      }, 0),
     );
     return ends.some(Boolean) ? ends : null;
   });

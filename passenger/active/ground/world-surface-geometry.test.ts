@@ -196,6 +196,7 @@ test('streets stop square at the mouth of a tunnel, a footway only where it ends
     ]);
   expect(atMouth(street(0))).toBe(0);
   expect(atMouth(street(0.3))).toBe(0); // from another source
+  expect(atMouth(street(2))).toBe(0); // cut by its tile
   expect(atMouth(footway)).toBe(0);
   expect(atMouth(footway, crossing)).toBeGreaterThan(0);
 });

@@ -56,6 +56,7 @@ export function createPinEditor(
   let settled = subject.start;
   /** Stands in for the point under the pin where there is no map. */
   let chosen: LatLng | null = null;
+  /** The passenger moves the map. */
   let moving = false;
 
   let frame: PinFrame | null = null;
@@ -67,7 +68,7 @@ export function createPinEditor(
   let resting: ReturnType<typeof setTimeout> | undefined;
 
   let listened: RendererMap | FlatMap | null = null;
-  let sheetObserver: ResizeObserver | null = null;
+  let sizes: ResizeObserver | null = null;
 
   /** Binds the present booking map; the screen has been shown and has come to rest. */
   function enter(): void {
@@ -84,7 +85,7 @@ export function createPinEditor(
     map.setMode('top');
     map.on('moveend', moveEnded);
     reframe(true);
-    watchSheet();
+    watchSizes();
     paintPassengerGps();
   }
 
@@ -95,12 +96,15 @@ export function createPinEditor(
     else report({text: 'Картата не се зареди. Опитай пак.', point: null});
   }
 
-  function watchSheet(): void {
-    if (sheetObserver || !('ResizeObserver' in window)) return;
-    sheetObserver = new ResizeObserver(() => {
-      if (!moving) reframe();
+  /** While the phone turns, the page passes through sizes of which the window tells nothing. */
+  function watchSizes(): void {
+    if (sizes || !('ResizeObserver' in window)) return;
+    const root = element('mobility-map-root');
+    sizes = new ResizeObserver(reports => {
+      if (!moving || reports.some(({target}) => target === root)) reframe();
     });
-    sheetObserver.observe(element('pin-sheet'));
+    sizes.observe(root);
+    sizes.observe(element('pin-sheet'));
   }
 
   // Where the foot stands
@@ -109,6 +113,7 @@ export function createPinEditor(
     if (!map || !current()) return;
     const next = measurePinFrame();
     if (!first && (!next || sameFrame(next, frame))) return;
+    if (moving) settled = pointUnderFoot(map) ?? settled; // the phone was turned before the map came to rest
     const version = ++frameVersion;
     applying = true;
     moving = false;
@@ -162,6 +167,10 @@ export function createPinEditor(
     if (!current()) return null;
     if (!map) return chosen;
     if (applying || moving) return null;
+    return pointUnderFoot(map);
+  }
+
+  function pointUnderFoot(map: MobilitySceneProxy): LatLng | null {
     if (!map.getMap() && !map.getFlatMap()) return settled; // another map is being built under the pin
     const foot: [number, number] | null = frame && [frame.x, frame.y];
     const {lat, lng} =
@@ -182,22 +191,27 @@ export function createPinEditor(
     return replaced;
   }
 
-  function moveStarted(): void {
-    if (applying || !current()) return;
+  /** The renderer also moves by itself, as after every change of its size; only a hand's move carries its event. */
+  function moveStarted(event: object): void {
+    const byHand = map?.getFlatMap() || ('originalEvent' in event && event.originalEvent);
+    if (applying || !byHand || !current()) return;
     moving = true;
     uncheck();
   }
 
   function moveEnded(): void {
     if (applying || !current()) return;
+    const replaced = listenForMoves();
+    const byHand = moving && !replaced;
     moving = false;
-    if (listenForMoves()) {
+    if (byHand) {
+      settled = getPoint() ?? settled;
+      check();
+      reframe(); // the sheet may have grown meanwhile
+    } else if (replaced || !samePinPoint(getPoint(), settled)) {
       frame = null;
       reframe(); // the place stays under the foot, to the pixel
-      return;
     }
-    settled = getPoint() ?? settled;
-    check();
   }
 
   // What stands at the point
@@ -283,7 +297,7 @@ export function createPinEditor(
     lookup.abort();
     map?.off('moveend', moveEnded);
     listened?.off('movestart', moveStarted);
-    sheetObserver?.disconnect();
+    sizes?.disconnect();
     const {style} = element('pin-overlay');
     style.removeProperty('--pin-x');
     style.removeProperty('--pin-y');

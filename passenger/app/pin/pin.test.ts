@@ -38,7 +38,7 @@ const BOXES: Record<string, DOMRect> = {
 /** A real little projection, so that the pin must look at its foot and not at the middle of the map. */
 function movableMap() {
   let centre: LatLng = {lat: 0, lng: 0};
-  const scene = new Map<string, (event?: never) => void>();
+  const scene = new Map<string, (event?: object) => void>();
   const renderer: typeof scene = new Map();
   const listen = (to: typeof scene) => ({
     on: (name: string, heard: (event: never) => void) => to.set(name, heard as () => void),
@@ -74,13 +74,22 @@ function movableMap() {
     const at = (name: string) => Number.parseFloat(style.getPropertyValue(name));
     return [at('--pin-x') - 195, at('--pin-y') - 422] as [number, number];
   };
+  const hold = () => renderer.get('movestart')?.({originalEvent: new Event('touchmove')});
   return {
     fake,
     street,
-    hold: () => renderer.get('movestart')?.(),
+    hold,
+    /** As the renderer moves when its size has changed, by this many pixels. */
+    async shift(pixels: number) {
+      renderer.get('movestart')?.({});
+      centre = {...centre, lng: centre.lng + pixels * DEGREE};
+      scene.get('moveend')?.({});
+      await vi.advanceTimersByTimeAsync(350);
+    },
     /** Brings a point under the foot that is seen, without a word about it. */
     slip: (point: LatLng) => bring(point, foot()),
     async release(point: LatLng) {
+      hold();
       bring(point, foot());
       scene.get('moveend')?.();
       await vi.advanceTimersByTimeAsync(350);
@@ -189,6 +198,19 @@ test('a map that moved since the check is not confirmed', async () => {
   map.slip({lat: 42.3, lng: 24.9});
   press('btn-pin-confirm');
   expect([page.toasts, screen()]).toEqual([['Изчакай да проверим точното място.'], 's-pin']);
+});
+
+test('turning the phone leaves the chosen point under the pin, however often the layout passes through another', async () => {
+  await place('pickup');
+  const settledLayout = {...BOXES};
+  BOXES['pin-sheet'] = new DOMRect(0, 100, 155, 744);
+  window.dispatchEvent(new Event('resize'));
+  await vi.advanceTimersByTimeAsync(350);
+  Object.assign(BOXES, settledLayout);
+  await map.shift(120);
+  await reverse().answer(SERVED);
+  press('btn-pin-confirm');
+  expect(booking.pickup).toEqual({...near(HOUSE), address: HOUSE.address});
 });
 
 test('a map that takes its time is asked about its point all the same', async () => {

@@ -7,10 +7,11 @@ import type {RendererMap} from '../types.ts';
 /** The layers whose buildings get coats and shadows, in this order. */
 export const BUILDING_VOLUME_LAYERS = ['buildings-3d', 'override-buildings-3d'] as const;
 
-/** Curated buildings are whole: the tiles into which the renderer cuts them own nothing. */
 const CURATED = 'building-overrides';
 /** Units along a tile in which the renderer keeps and rounds every geometry. */
 const RENDERER_GRID = 8192;
+/** The renderer cuts curated buildings into tiles like all others, but leaves their corners sharp, as on coarser grids. */
+const SHARP_GRID = RENDERER_GRID / 2;
 
 type Properties = Readonly<Record<string, unknown>>;
 
@@ -37,7 +38,7 @@ class LoadedFeature implements LoadedBuildingFeature {
     const tile = reportedTile(source);
     this.#source = source;
     this.sourceIdentity = sourceIdentity;
-    this.properties = isCurated || !tile ? source.properties : ownedBy(tile, source.properties);
+    this.properties = tile ? ownedBy(tile, source.properties, isCurated) : source.properties;
     if (tile) this.tile = tile;
   }
 
@@ -51,12 +52,13 @@ class LoadedFeature implements LoadedBuildingFeature {
 }
 
 /** Tiles that do not say of their own accord whose geometry they carry are cut all the same. */
-function ownedBy({z, x, y}: CanonicalTile, properties: Properties): Properties {
+function ownedBy({z, x, y}: CanonicalTile, properties: Properties, isCurated: boolean): Properties {
+  const own = {geometry_tile_z: z, geometry_tile_x: x, geometry_tile_y: y};
+  if (isCurated) return {...properties, ...own, geometry_tile_extent: SHARP_GRID};
   const {geometry_tile_z, geometry_tile_x, geometry_tile_y, geometry_tile_extent: extent} = properties;
   const isNamed = [geometry_tile_z, geometry_tile_x, geometry_tile_y].every(value => value !== undefined);
   if (isNamed && extent !== undefined) return properties;
-  const tile = isNamed ? null : {geometry_tile_z: z, geometry_tile_x: x, geometry_tile_y: y};
-  return {...properties, ...tile, geometry_tile_extent: extent ?? RENDERER_GRID};
+  return {...properties, ...(!isNamed && own), geometry_tile_extent: extent ?? RENDERER_GRID};
 }
 
 const identity = (source: string, sourceLayer?: string) => JSON.stringify([source, sourceLayer ?? null]);

@@ -24,7 +24,7 @@ test('the loaded buildings are asked for as the style filters them', () => {
 });
 
 test.each([loadedBuildingSourceFeatures, renderedBuildingFeatures])(
-  'a building belongs to the tile that carried it, a curated one to none',
+  'a building belongs to the tile that carried it, and a curated one keeps sharp corners',
   read => {
     const city = new LoadedCity();
     const named = {geometry_tile_z: 13, geometry_tile_x: 4659, geometry_tile_y: 3036, geometry_tile_extent: 4096};
@@ -35,7 +35,7 @@ test.each([loadedBuildingSourceFeatures, renderedBuildingFeatures])(
       ['z', 'x', 'y', 'extent'].map(name => p[`geometry_tile_${name}`]),
     );
     const own = [14, 9318, 6073, 8192];
-    expect(tiles).toEqual([own, [13, 4659, 3036, 4096], own, [undefined, undefined, undefined, undefined]]);
+    expect(tiles).toEqual([own, [13, 4659, 3036, 4096], own, [14, 9318, 6073, 4096]]);
   },
 );
 

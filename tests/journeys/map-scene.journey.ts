@@ -116,6 +116,33 @@ for (const [seed, mode] of [
   });
 }
 
+test('what a map could not get without a network comes by itself afterwards', async ({page, context}) => {
+  await openBench(page);
+  await page.evaluate(async () => {
+    const scene = bench.open({displayMode: '3d', zoom: 16.5});
+    await bench.still(scene);
+    Object.assign(globalThis, {scene});
+  });
+  const lastReport = () => page.evaluate(() => bench.reports.at(-1));
+  await context.setOffline(true);
+  await page.evaluate(() => {
+    const {scene} = globalThis as unknown as {scene: MapScene};
+    scene.getMap()?.jumpTo({center: [24.71, 42.15]});
+  });
+  await expect.poll(lastReport, {timeout: 30_000}).toBe('1 degraded: Някои картови данни липсват');
+  await context.setOffline(false);
+  await expect.poll(lastReport, {timeout: 60_000}).toBe('1 ready');
+  const gaps = await page.evaluate(async () => {
+    const {scene} = globalThis as unknown as {scene: MapScene};
+    await bench.still(scene);
+    const sources = Object.entries(scene.getMap()?.style.tileManagers ?? {});
+    return sources
+      .filter(([, tiles]) => tiles._inViewTiles.getAllTiles().some(tile => !tile.hasData()))
+      .map(([id]) => id);
+  });
+  expect(gaps).toEqual([]);
+});
+
 test('twenty maps, opened and closed at every stage, leave nothing behind', async ({page, consoleProblems}) => {
   await openBench(page, consoleProblems);
   await page.evaluate(() => {

@@ -262,7 +262,7 @@ function tileKey(id: TileId | undefined): string | null {
 /** Watches which tiles are there and switches the buildings only when the other source covers the whole view. */
 export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions): RegionalCoverage {
   const {onCoverage, onDetail, onFirstFrame, canRetry = () => true} = options;
-  /** Fine tiles that did not come, and whether their one retry was made. */
+  /** Fine tiles that the service did not have, and whether it was asked once more. */
   const failed = new Map<string, boolean>();
   const frames = new Set<() => void>();
   let detailed = options.initialDetailed;
@@ -273,7 +273,6 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
 
   const listeners = {
     sourcedata: arrived,
-    error: erred,
     move: moved,
     moveend: cameToRest,
     resize: resized,
@@ -302,21 +301,11 @@ export function handoffRegionalStartup(map: RendererMap, options: HandoffOptions
     if (tile?.state === 'loaded' && tile.latestFeatureIndex) {
       if (sourceId === DETAIL) failed.delete(key);
       evaluateNext();
-    } else if (tile?.state === 'loaded' || tile?.state === 'errored') {
-      noteFailure(sourceId, id);
+    } else if (tile?.state === 'loaded' && sourceId === DETAIL && id?.canonical?.z === DETAIL_ZOOM) {
+      if (failed.has(key)) return;
+      remember(failed, key, false);
+      scheduleRetry();
     }
-  }
-
-  function erred(event: unknown): void {
-    const {sourceId, tile} = event as {sourceId?: string; tile?: {tileID?: TileId; state?: string}};
-    if (tile?.state === 'errored') noteFailure(sourceId, tile.tileID);
-  }
-
-  function noteFailure(source: string | undefined, id: TileId | undefined): void {
-    const key = tileKey(id);
-    if (source !== DETAIL || id?.canonical?.z !== DETAIL_ZOOM || !key || failed.has(key)) return;
-    remember(failed, key, false);
-    scheduleRetry();
   }
 
   function scheduleRetry(): void {

@@ -1,3 +1,4 @@
+import {type LostData, recoverLostData} from '../map-data/lost-data.ts';
 import {
   applyMapSourceUpdates,
   MapDataRefresh,
@@ -7,18 +8,42 @@ import {
   sameRoadStructures,
 } from '../map-data/map-data-refresh.ts';
 import {navigationStyle} from '../style/style.ts';
-import type {ActiveRideMapConfig} from '../types.ts';
+import type {ActiveRideMapConfig, RendererMap} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
+import {whenOnlineAgain} from './page-signals.ts';
 
-/** Newer map data for a map that stays open: in place where only addresses change, else at the passenger's tap. */
+/**
+ * Data for a map that stays open: what failed to come is asked for again, and newer data are shown in place where only
+ * addresses change, else at the passenger's tap.
+ */
 export class MapData {
   readonly #scene: MapScene;
   #refresh: MapDataRefresh | null = null;
+  #lost: LostData | null = null;
   #control: MapDataUpdateControl | null = null;
   #pending: ActiveRideMapConfig | null = null;
 
   constructor(scene: MapScene) {
     this.#scene = scene;
+  }
+
+  /** From the map's first moment until `signal`. */
+  recover(map: RendererMap, signal: AbortSignal): void {
+    const scene = this.#scene;
+    const lost = recoverLostData(map, () => scene.map === map && scene.isVisible());
+    this.#lost = lost;
+    signal.addEventListener('abort', lost.stop);
+    whenOnlineAgain(lost.reconnected, signal);
+  }
+
+  /** Part of what the view needs is not there. */
+  get missing(): boolean {
+    return this.#lost?.missing ?? false;
+  }
+
+  /** What is asked for again must not come from a store that may have kept a useless answer. */
+  get asksAgain(): boolean {
+    return this.#lost?.asking ?? false;
   }
 
   watch(config: ActiveRideMapConfig): void {
@@ -32,14 +57,16 @@ export class MapData {
     });
   }
 
-  /** Checks only when it is time to. */
+  /** The map is seen: what is due is asked for. */
   wake(): void {
+    this.#lost?.wake();
     void this.#refresh?.wake();
   }
 
   stop(): void {
     this.#refresh?.stop();
     this.#refresh = null;
+    this.#lost = null;
     this.clearMapDataControl();
   }
 
@@ -52,6 +79,7 @@ export class MapData {
       const {appearance} = scene.options;
       const plan = mapSourceUpdatePlan(navigationStyle(config, {appearance}), navigationStyle(next, {appearance}));
       if (applyMapSourceUpdates(map, plan)) {
+        if (plan?.length === 0) this.#lost?.refresh(); // newer data under the old addresses
         scene.config = {...config, ...next};
         geography.geographyAvailable = false;
         this.clearMapDataControl();

@@ -17,10 +17,11 @@ export interface PaintedWatch {
  * not keep a usable city from the passenger, and a single lost tile must not replace it.
  */
 export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () => boolean): PaintedWatch {
-  const {options, geography, gestures, regional, rendering} = scene;
+  const {options, geography, gestures, regional, rendering, data} = scene;
   geography.statusReady = false;
   let probing = false;
   let degraded: ReturnType<typeof setTimeout> | undefined;
+  let incomplete = false;
   const silence = setTimeout(() => {
     if (isCurrent() && !scene.hasGeography()) options.onStatus('error', 'Картата не отговаря. Опитай отново.');
   }, NO_CITY_MS);
@@ -42,7 +43,8 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
     if (!scene.hasGeography(allowFullQuery)) return;
     clearTimeout(silence);
     if (!known) map.triggerRepaint(); // what waits for a painted city comes with that frame
-    if (geography.statusReady) return;
+    if (geography.statusReady || (incomplete && data.missing)) return;
+    incomplete = false;
     geography.statusReady = true;
     options.onStatus('ready', '');
     if (isCurrent()) scene.readyShown();
@@ -61,7 +63,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
 
   function rest(): void {
     if (!isCurrent()) return;
-    stopCheck();
+    if (!data.missing) stopCheck(); // the renderer rests also where it has given up
     rendering.scheduleRasterRestore();
     if (!gestures.mapGestureActive) publish(true);
     if (scene.loaded) geography.noteFirstIdle('idle');
@@ -82,9 +84,12 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
       degraded = setTimeout(check, GESTURE_MS);
       return;
     }
-    if (!geography.hasBaseLayers(map) || geography.paintedGeography(map)) return;
-    geography.statusReady = false; // the next painted frame says ready again
-    geography.geographyAvailable = false;
+    if (!geography.hasBaseLayers(map)) return;
+    const painted = geography.paintedGeography(map);
+    if (painted && !data.missing) return;
+    incomplete = true;
+    geography.statusReady = false; // the frame that has everything says ready again
+    geography.geographyAvailable = painted;
     geography.noteFirstIdle('degraded');
     options.onStatus('degraded', 'Някои картови данни липсват');
   }

@@ -79,7 +79,11 @@ export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig):
     minZoom,
     maxZoom,
     transformCameraUpdate: next => (created && scene.map === created ? zoomCamera.update(next, limits()) : {}),
-    ...(priority && {transformRequest: (url, kind) => priority.request(url, kind)}),
+    transformRequest(url, kind) {
+      const asked = priority?.request(url, kind);
+      return scene.data.asksAgain ? Promise.resolve(asked).then(() => ({url, cache: 'reload'})) : asked;
+    },
+    refreshExpiredTiles: false, // newer data come under new addresses, and one that fails would take the old away
     // Regional tiles end long before the closest zoom, which is still drawn from them.
     ...(regionalTiles && {zoomLevelsToOverscale: 7}),
     ...(bounds && {maxBounds: bounds}),

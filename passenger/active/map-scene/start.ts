@@ -69,6 +69,7 @@ export async function startMap(
     const created = createRendererMap(scene, config);
     map = created.map;
     scene.map = map;
+    scene.data.recover(map, signal);
     const painted = watchPainted(scene, map, isCurrent);
     watch = painted;
     signal.addEventListener('abort', painted.stop);

@@ -1,0 +1,103 @@
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import type {RendererMap} from '../types.ts';
+import {recoverLostData} from './lost-data.ts';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+interface Tile {
+  tileID: {key: string};
+  state: 'loading' | 'loaded' | 'errored';
+}
+
+/** One vector source whose view is two tiles. Like the renderer, it asks for a tile once and keeps what became of it. */
+function mapWithTiles() {
+  const handlers = new Map<string, Set<(event: object) => void>>();
+  const fire = (name: string, event: object) => {
+    for (const handler of [...(handlers.get(name) ?? [])]) handler(event);
+  };
+  const there = new Map<string, Tile>();
+  const asked: string[] = [];
+  const source = {type: 'vector', url: '/tiles.json', setUrl: vi.fn()};
+  const tiles = {
+    used: true,
+    _sourceErrored: false,
+    getSource: () => source,
+    loaded: () => [...there.values()].every(({state}) => state !== 'loading'),
+    _inViewTiles: {getAllTiles: () => [...there.values()]},
+    _removeTile: (key: string) => there.delete(key),
+    update() {
+      for (const key of ['a', 'b']) {
+        if (there.has(key)) continue;
+        const tile: Tile = {tileID: {key}, state: 'loading'};
+        there.set(key, tile);
+        asked.push(key);
+        fire('sourcedataloading', {tile});
+      }
+    },
+  };
+  const map = {
+    on: (name: string, handler: () => void) => handlers.set(name, (handlers.get(name) ?? new Set()).add(handler)),
+    off: (name: string, handler: () => void) => handlers.get(name)?.delete(handler),
+    getSource: () => source,
+    style: {tileManagers: {city: tiles}},
+  } as unknown as RendererMap;
+  const answer = (key: string, state: Tile['state']) => {
+    const tile = there.get(key);
+    if (!tile) return;
+    tile.state = state;
+    fire(state === 'errored' ? 'error' : 'sourcedata', {tile});
+  };
+  return {map, tiles, source, answer, asked: () => asked.splice(0).join('')};
+}
+
+test('what the service refuses is asked for ever more rarely, and at once when the connection is back', async () => {
+  const {map, tiles, answer, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  answer('a', 'loaded');
+  answer('b', 'errored');
+  expect(asked()).toBe('ab');
+
+  const times: number[] = [];
+  for (let second = 0.5; second <= 120; second += 0.5) {
+    await vi.advanceTimersByTimeAsync(500);
+    if (asked() === 'b') times.push(second);
+    expect(lost.missing).toBe(true); // also while it is on its way again
+    answer('b', 'errored');
+  }
+  expect(times).toEqual([0.5, 1, 2, 4, 8, 16, 32, 52, 72, 92, 112]);
+
+  lost.reconnected();
+  expect(asked()).toBe('b');
+  answer('b', 'loaded');
+  expect(lost.missing).toBe(false);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(asked()).toBe('');
+});
+
+test('a tile that never answers is given up, one behind a slow line is not', async () => {
+  const {map, tiles, answer, asked} = mapWithTiles();
+  recoverLostData(map, () => true);
+  tiles.update();
+  await vi.advanceTimersByTimeAsync(19_000);
+  answer('a', 'loaded');
+  asked();
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(asked()).toBe('');
+  await vi.advanceTimersByTimeAsync(21_000);
+  expect(asked()).toBe('b');
+});
+
+test('a hidden map asks for nothing until it is seen, then also for the description of its tiles', async () => {
+  const {map, tiles, source} = mapWithTiles();
+  let seen = false;
+  const lost = recoverLostData(map, () => seen);
+  tiles._sourceErrored = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(source.setUrl).not.toHaveBeenCalled();
+  seen = true;
+  lost.wake();
+  lost.stop();
+  expect(source.setUrl.mock.calls).toEqual([['/tiles.json']]);
+});

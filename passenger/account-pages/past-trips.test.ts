@@ -37,7 +37,27 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 const at = (requested_at: string) => ({times: {requested_at}});
+const ridden = (count: number) =>
+  Array.from({length: count}, (_, id) => ride({...DONE, ...at('2026-06-02T20:30:00Z'), id: `r${id}`}));
 const DONE = {status: 'completed', price: {final: 4.2, currency: 'EUR'}} as const;
+
+test('years of trips follow the first screen of them, and stop when the passenger leaves', async () => {
+  const idle: (() => void)[] = [];
+  vi.stubGlobal('requestIdleCallback', (work: () => void) => idle.push(work));
+  await open(ridden(100));
+  const first = trips().length;
+  expect(first).toBeLessThan(50);
+  for (const work of idle) work(); // each adds the next
+  expect(trips().map(({dataset}) => dataset['ride'])).toEqual(Array.from({length: 100}, (_, id) => `r${id}`));
+  expect(list().querySelectorAll('h2')).toHaveLength(1);
+
+  idle.length = 0;
+  await open(ridden(100));
+  server.show('s-menu');
+  for (const work of idle) work();
+  expect(trips()).toHaveLength(first);
+  vi.unstubAllGlobals();
+});
 
 test('trips stand under their day in the city, in the order in which the server tells them', async () => {
   await open([

@@ -1,3 +1,4 @@
+import {whenIdle} from '../../shared/late-script.ts';
 import {STATUS_BG} from '../../shared/lib/formats.ts';
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {BookingPoint, RideRecord} from '../../shared/records.ts';
@@ -9,6 +10,8 @@ import {isFinished, isLive} from '../app/ride/ride-record.ts';
 const NONE = `<div class="empty">${icon('route')}<p>Още няма пътувания</p><span class="note">След първия курс тук ще намериш маршрута и разписката.</span></div>`;
 
 const NOTHING = '—';
+
+const AT_ONCE = 30; // trips; more than any phone shows
 
 /** The passenger's trips by day, each with what can still be done about it. */
 export function createPastTrips(tools: ShellTools): () => void {
@@ -42,22 +45,34 @@ export function createPastTrips(tools: ShellTools): () => void {
 
     tools.rememberHistory(rides);
     shown = {rides, current};
-    list.innerHTML = rides.length > 0 ? tripsByDay(rides) : NONE;
+    if (rides.length > 0) paint(list, rides, current);
+    else list.innerHTML = NONE;
     list.ariaBusy = 'false';
     motion()?.firstRender?.(list);
   }
 
-  function tripsByDay(rides: RideRecord[]): string {
+  /** The first trips at once; years of them follow in the pauses of the page. */
+  function paint(list: HTMLElement, rides: RideRecord[], current: () => boolean): void {
+    const write = tripsByDay();
+    const add = (from: number) => {
+      const next = from + AT_ONCE;
+      list.insertAdjacentHTML('beforeend', rides.slice(from, next).map(write).join(''));
+      if (next < rides.length) whenIdle(() => current() && add(next));
+    };
+    list.replaceChildren();
+    add(0);
+  }
+
+  /** Writes trip after trip, each new day with its heading. */
+  function tripsByDay(): (ride: RideRecord) => string {
     const dates = datesIn(tools.passengerLocale());
     let last = '';
-    return rides
-      .map(ride => {
-        const {day, time} = dates(ride.times.requested_at);
-        const heading = day === last ? '' : `<h2>${esc(day)}</h2>`;
-        last = day;
-        return heading + trip(ride, time, dates);
-      })
-      .join('');
+    return ride => {
+      const {day, time} = dates(ride.times.requested_at);
+      const heading = day === last ? '' : `<h2>${esc(day)}</h2>`;
+      last = day;
+      return heading + trip(ride, time, dates);
+    };
   }
 
   function trip(ride: RideRecord, time: string, dates: ReturnType<typeof datesIn>): string {

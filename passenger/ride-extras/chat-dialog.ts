@@ -209,6 +209,7 @@ export function createChat(tools: ShellTools) {
       return;
     }
     box.querySelector('.chat-none')?.remove();
+    if (!box.firstChild) box.append(...messages.map(bubble));
     messages.forEach((message, at) => {
       const there = box.children[at] as HTMLElement | undefined;
       if (there?.dataset['message'] === String(message.id)) return;

@@ -286,6 +286,29 @@ test('a lost graphics context comes back with the same view and every layer', as
   expect(seen.log).toEqual([...life('coat 1'), ...life('coat 2')]);
 });
 
+test('a map whose graphics come back in another light is built again, also with the close city on it', async ({
+  page,
+}) => {
+  await openBench(page);
+  const seen = await page.evaluate(async () => {
+    const scene = bench.open({displayMode: '3d', zoom: 17});
+    await bench.still(scene);
+    while (!scene.layers.buildingShadows) await new Promise(resolve => setTimeout(resolve, 100));
+    scene.setDisplayMode('2d');
+    await bench.still(scene);
+    const before = scene.getMap();
+    const loss = before?.getCanvas().getContext('webgl2')?.getExtension('WEBGL_lose_context');
+    loss?.loseContext();
+    await new Promise(resolve => setTimeout(resolve, 100));
+    document.dispatchEvent(new CustomEvent('themechange', {detail: scene.look.theme === 'dark' ? 'light' : 'dark'}));
+    loss?.restoreContext();
+    await new Promise(resolve => setTimeout(resolve, 100));
+    return {replaced: scene.getMap() !== before, reports: bench.reports.slice(2, 5)};
+  });
+  const told = ['1 error: Графичният режим е прекъснат. Опитай отново.', '1 error', '1 loading: Зареждаме Пловдив'];
+  expect(seen).toEqual({replaced: true, reports: told});
+});
+
 test('a camera that comes closer sees the streets as wide as they are, before their tiles are read again', async ({
   page,
 }) => {

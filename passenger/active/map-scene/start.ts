@@ -230,11 +230,18 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
     scene.life.interrupt();
     scene.options.onStatus('error', 'Графичният режим е прекъснат. Опитай отново.');
   });
-  map.on('webglcontextrestored', () => {
+  const rebuild = () => {
     if (!isCurrent()) return;
     scene.options.onStatus('error', '');
     if (scene.config) scene.retry({config: scene.config, view: mapViewSnapshot(map)});
-  });
+  };
+  map.on('webglcontextrestored', rebuild); // its workers have ended and come again
+  // The renderer would first bring its old style back, and move before that is there: whoever paints then, stops it.
+  const restored = (event: Event) => {
+    event.stopImmediatePropagation();
+    rebuild();
+  };
+  canvas.addEventListener('webglcontextrestored', restored, {capture: true});
 }
 
 /** Once the first picture stands, or soon after where the camera never rests. */

@@ -58,7 +58,7 @@ export function createFeedback({get, all}: Elements) {
     const field =
       error && fields.find(each => each.dataset['input'] === wrong && !each.checked && !each.closest('[hidden]'));
     if (field) {
-      field.closest('.field, .check')?.after(line);
+      field.closest('.field, #identity-consents')?.after(line);
       mark(field);
     } else {
       get('identity-network')?.after(line);

@@ -1,11 +1,11 @@
-/** Keeps the form in the part of the window that the on-screen keyboard leaves free. */
-export function createKeyboardRoom(root: HTMLElement, open: () => boolean) {
+/** Keeps the screen in the part of the window that the on-screen keyboard leaves free. */
+export function createKeyboardRoom(root: HTMLElement, shown: () => boolean) {
   let known = '';
   let waiting = false;
 
   function measure() {
     waiting = false;
-    if (!open()) return;
+    if (!shown()) return;
     const inner = window.innerHeight || 0;
     const height = Math.round(
       Math.max(240, Math.min(inner || 10_000, window.visualViewport?.height ?? (inner || 800))),

@@ -40,11 +40,12 @@ export function mount({
   /** The button that asked for the running request, where it is not a form's own. */
   let pressed: HTMLElement | null = null;
   let entered = false; // the session is being opened; the form stays as it is until the screen changes
-  const open = () => root.classList.contains('visible') && root.dataset['welcomeMode'] === 'auth';
+  const shown = () => root.classList.contains('visible');
+  const open = () => shown() && root.dataset['welcomeMode'] === 'auth';
   const visible = () => !document.hidden && open() && !entered;
   const pulse = page.createHaptics?.({
     getBridge: () => (global as Partial<PageNames>).OstrelHaptics,
-    visible: () => !document.hidden && root.classList.contains('visible'),
+    visible: () => !document.hidden && shown(),
   });
   const haptic = (kind: HapticKind) => {
     // a browser refuses to vibrate on a page that nobody has touched
@@ -70,7 +71,7 @@ export function mount({
     () => visible() && painter.last !== null && !busy() && isVerification(painter.last.step),
   );
   const legal = createLegalDialog(() => painter.last?.config ?? null);
-  const measure = createKeyboardRoom(root, open);
+  const measure = createKeyboardRoom(root, shown);
 
   const flow = create({
     request: (method, path, body, options) =>

@@ -151,6 +151,8 @@ test('the guide explains the ride in four steps and leads back to the form', asy
   await page.goto('/');
   await press(page, 'Как работи');
   await expect(page.getByRole('heading', {name: 'Посочи входа'})).toBeFocused();
+  await page.setViewportSize({width: 844, height: 390}); // the phone is turned
+  await expect(page.getByRole('button', {name: 'Напред'})).toBeInViewport({ratio: 1});
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowRight');
   await expect(page.getByRole('heading', {name: 'Открий своята кола'})).toBeVisible();

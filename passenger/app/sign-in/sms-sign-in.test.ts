@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import {beforeEach, expect, test, vi} from 'vitest';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {boot} from '../boot.ts';
 import {openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
@@ -17,6 +17,8 @@ beforeEach(() => {
   cancelPassengerOtp();
 });
 
+afterEach(() => void vi.useRealTimers());
+
 const get = (id: string) => document.getElementById(id) as HTMLInputElement;
 const answer = (path: string, value: unknown) => page.request(path, 'POST').answer(value);
 const refuse = (path: string, code: string) =>
@@ -33,11 +35,13 @@ async function askForCode() {
 }
 
 test('a code that the operator has not confirmed yet is kept and tried again', async () => {
+  vi.useFakeTimers();
   await askForCode();
   get('login-code').value = '123456';
   get('btn-verify-otp').click();
   get('btn-verify-otp').click();
   await refuse('/api/auth/otp/verify', 'SMS_PENDING');
+  await vi.advanceTimersByTimeAsync(5000); // its countdowns go on
   expect(get('dev-code-hint').textContent).toMatch(/^Изчакваме потвърждение за SMS/);
   expect([get('login-code').value, get('login-code-step').hidden, page.toasts]).toEqual(['123456', false, []]);
 

@@ -24,6 +24,8 @@ let passengerAuthOperation: Operation | null = null;
 let passengerAuthGeneration = 0;
 /** Whose code is awaited. */
 let passengerOtpPhone: string | null = null;
+/** The operator has not confirmed the SMS yet, so its code has to be tried again. */
+let smsPending = false;
 
 const delivery = createPassengerOtpDelivery({
   post: (path, body, options) => shell.api.post(path, body, options),
@@ -130,6 +132,7 @@ async function send(event: Event) {
     const answer = await postPassengerAuth<OtpAnswer>(operation, '/api/auth/otp/request', {phone});
     if (!current()) return;
     passengerOtpPhone = phone;
+    smsPending = false;
     showStep('code');
     delivery.start(phone, answer);
     if (formShown()) field('login-code')?.focus();
@@ -153,6 +156,7 @@ async function verify() {
   const operation = button('btn-verify-otp')?.disabled ? null : beginPassengerAuth();
   if (!operation) return;
   const current = attempt();
+  smsPending = false;
   const phone = passengerOtpPhone ?? field('login-phone')?.value ?? '';
 
   try {
@@ -163,7 +167,8 @@ async function verify() {
     if (!current()) return;
     const code = codeOf(failure);
     if (code === 'SMS_PENDING') {
-      say('Изчакваме потвърждение за SMS. Кодът е запазен — опитай пак след малко.');
+      smsPending = true;
+      delivery.refresh();
       return;
     }
     if (code === 'SMS_DELIVERY_FAILED') delivery.fail('failed');
@@ -221,6 +226,7 @@ function deliveryHint({dev_code, delivery_status, network}: OtpSnapshot): string
     case 'unknown':
       return 'Изпращането не е потвърдено. Ако не получиш SMS, поискай нов код.';
   }
+  if (smsPending) return 'Изчакваме потвърждение за SMS. Кодът е запазен — опитай пак след малко.';
   if (network) return 'Проверяваме изпращането. Ако получиш SMS, въведи кода.';
   if (delivery_status === 'queued') return 'Подготвяме SMS. Можеш да въведеш кода веднага щом го получиш.';
   return 'Въведи кода от SMS.';

@@ -162,6 +162,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/hero-road/pixel-ratio.ts',
   'passenger/hero-shadows/soft-edges.ts',
   'passenger/hero-theme/hero-theme.ts',
+  'shared/clock-text.ts',
   'shared/ground.ts',
   'shared/in-time.ts',
   'shared/late-script.ts',

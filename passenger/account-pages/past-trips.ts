@@ -1,3 +1,4 @@
+import {clockText} from '../../shared/clock-text.ts';
 import {whenIdle} from '../../shared/late-script.ts';
 import {STATUS_BG} from '../../shared/lib/formats.ts';
 import {esc, icon} from '../../shared/lib/page.ts';
@@ -158,12 +159,10 @@ function statusOf({scheduled_pending, status}: RideRecord): string {
 
 /** Splits a moment into day and time on the city's clock. */
 function datesIn(locale: string) {
-  const clock = {timeZone: 'Europe/Sofia'} as const;
-  const days = new Intl.DateTimeFormat(locale, {...clock, dateStyle: 'full'});
-  const times = new Intl.DateTimeFormat(locale, {...clock, hour: '2-digit', minute: '2-digit', hourCycle: 'h23'});
+  const days = new Intl.DateTimeFormat(locale, {timeZone: 'Europe/Sofia', dateStyle: 'full'});
   return (instant: string | null | undefined) => {
     const date = new Date(instant ?? '');
     if (Number.isNaN(date.getTime())) return {day: 'Без дата', time: NOTHING};
-    return {day: days.format(date), time: times.format(date)};
+    return {day: days.format(date), time: clockText(date)};
   };
 }

@@ -1,6 +1,7 @@
 import type {BookingPoint, RideDriver, RideRecord, VehicleRecord} from '../../shared/records.ts';
-import {whenNeeded} from '../../shared/when-needed.ts';
 import type {RoadStop} from './state.ts';
+
+export {clockText} from '../../shared/clock-text.ts';
 
 /* The words of the ride panel that are made of a record's values. */
 
@@ -47,10 +48,3 @@ export function distanceText(metres: number): string {
   if (rounded < 1000) return `${rounded} м`;
   return `${(Math.max(1000, metres) / 1000).toFixed(1).replace('.', ',')} км`;
 }
-
-const clock = whenNeeded(
-  () => new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', hour: '2-digit', minute: '2-digit'}),
-);
-
-/** The city's wall time, whatever the device's own zone. */
-export const clockText = (instant: number): string => clock().format(instant);

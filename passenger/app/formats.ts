@@ -1,3 +1,4 @@
+import {clockText} from '../../shared/clock-text.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {BookingPoint, Currency} from '../../shared/records.ts';
 
@@ -25,11 +26,8 @@ export function pickupFieldText(address: string | null | undefined): string {
 export function passengerDateTime(iso: string | null | undefined): string {
   const instant = new Date(iso ?? '');
   if (Number.isNaN(instant.getTime())) return NOTHING;
-  return new Intl.DateTimeFormat(passengerLocale(), {
-    dateStyle: 'short',
-    timeStyle: 'short',
-    timeZone: 'Europe/Sofia',
-  }).format(instant);
+  const day = new Intl.DateTimeFormat(passengerLocale(), {dateStyle: 'short', timeZone: 'Europe/Sofia'});
+  return `${day.format(instant)}, ${clockText(instant)}`;
 }
 
 interface Priced {

@@ -1,3 +1,4 @@
+import {clockText} from '../../shared/clock-text.ts';
 import {inTime, LOST} from '../../shared/in-time.ts';
 import {icon} from '../../shared/lib/page.ts';
 import {requestUUID} from '../../shared/native-ride-updates/request-uuid.ts';
@@ -84,7 +85,7 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
   const requestIds = createRequestIds(uuid);
   /** By draft. */
   const onTheWay = new Map<string, Promise<Id>>();
-  const clocks = new Map<string, Intl.DateTimeFormat>();
+  const days = new Map<string, Intl.DateTimeFormat>();
 
   function begin({title, back = false, body, refresh, about}: Frame): View {
     const follows = present?.view.alive() === true;
@@ -195,18 +196,10 @@ export function createDesk({api, modal, closeModal, esc, getUserId, uuid = reque
       const date = new Date(instant ?? '');
       if (Number.isNaN(date.getTime())) return '';
       const locale = page.OstrelPassengerLocale?.language === 'en' ? 'en-GB' : 'bg-BG';
-      const clock =
-        clocks.get(locale) ??
-        new Intl.DateTimeFormat(locale, {
-          timeZone: 'Europe/Sofia',
-          day: 'numeric',
-          month: 'short',
-          hour: '2-digit',
-          minute: '2-digit',
-          hourCycle: 'h23',
-        });
-      clocks.set(locale, clock);
-      return clock.format(date);
+      const day =
+        days.get(locale) ?? new Intl.DateTimeFormat(locale, {timeZone: 'Europe/Sofia', day: 'numeric', month: 'short'});
+      days.set(locale, day);
+      return `${day.format(date)}, ${clockText(date)}`;
     },
 
     onUpdate(message: LiveEvent): void {

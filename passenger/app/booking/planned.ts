@@ -1,3 +1,4 @@
+import {clockText} from '../../../shared/clock-text.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {Id, Instant, RideRecord} from '../../../shared/records.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
@@ -15,10 +16,9 @@ export function scheduledTime(instant: Instant): string {
   const part = (options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(locale, {timeZone: 'Europe/Sofia', ...options}).format(date);
   const day = part({day: 'numeric'});
-  const clock = part({hour: '2-digit', minute: '2-digit', hourCycle: 'h23'});
   // Bulgarian formatting abbreviates a month to its number, which next to a time of day is hard to read.
   const month = locale === 'bg-BG' ? part({month: 'long'}).replace(/^(.{3}).{2,}$/, '$1.') : part({month: 'short'});
-  return `${day} ${month}, ${clock}`;
+  return `${day} ${month}, ${clockText(date)}`;
 }
 
 /** The ticket's large mark. */

@@ -1,9 +1,9 @@
+import {clockText} from '../../../shared/clock-text.ts';
 import {$, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Instant, RideRecord} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
 import {says} from '../../../shared/shown-text.ts';
-import {whenNeeded} from '../../../shared/when-needed.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, passengerText} from '../formats.ts';
 import {element, isVisible, show} from '../library.ts';
@@ -76,10 +76,6 @@ function write(id: string, text: string): void {
 
 // What the dispatch is doing
 
-const clock = whenNeeded(
-  () => new Intl.DateTimeFormat('bg-BG', {timeZone: 'Europe/Sofia', hour: '2-digit', minute: '2-digit'}),
-);
-
 interface SearchingText {
   state: string;
   symbol: string;
@@ -147,8 +143,8 @@ function reservation({incoming_dispatch: car}: RideRecord, now: number): string 
   const until = time(car?.reservation_expires_at);
   if (car?.state !== 'reserved' || !(until > now)) return null;
   const arrival = time(car.estimated_arrival_at);
-  const arrives = Number.isNaN(arrival) ? '' : `Пристигане около ${clock().format(arrival)} · `;
-  return `${arrives}Запазена до ${clock().format(until)}`;
+  const arrives = Number.isNaN(arrival) ? '' : `Пристигане около ${clockText(arrival)} · `;
+  return `${arrives}Запазена до ${clockText(until)}`;
 }
 
 function renderSearchingStatus(ride: RideRecord): void {

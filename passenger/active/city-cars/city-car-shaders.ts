@@ -10,7 +10,8 @@ layout(location = 2) in vec4 paint;
 layout(location = 3) in vec3 origin;
 layout(location = 4) in vec4 pose; // cosine and sine of the heading, slope, 1 for the passenger's own car
 uniform mat4 matrix;
-uniform vec2 scales;
+uniform vec2 scales; // of free cars, and of the passenger's own
+uniform vec2 beforeHouses; // m, likewise
 uniform vec3 eyeDirection;
 uniform float lampStrength;
 out vec3 shade;
@@ -41,9 +42,16 @@ void main() {
     shade = paint.rgb * (0.67 + 0.39 * diffuse)
       + paint.a * (sky * vec3(0.13, 0.17, 0.19) + coat * vec3(0.11, 0.12, 0.13));
   }
-  local *= pose.w > 0.5 ? scales.y : scales.x;
+  bool own = pose.w > 0.5;
+  local *= own ? scales.y : scales.x;
   local.z -= pose.z * local.y;
-  gl_Position = matrix * vec4(origin + vec3(turned(local.xy), local.z), 1.0);
+  vec3 place = origin + vec3(turned(local.xy), local.z);
+  gl_Position = matrix * vec4(place, 1.0);
+  float nearer = own ? beforeHouses.y : beforeHouses.x;
+  if (lampStrength <= 0.0 && nearer > 0.0) {
+    vec4 before = matrix * vec4(place + nearer * eyeDirection, 1.0);
+    gl_Position.z = before.z / before.w * gl_Position.w;
+  }
 }
 `;
 

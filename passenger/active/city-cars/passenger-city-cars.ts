@@ -4,6 +4,7 @@ import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {CityCarsLayer} from '../map-scene/city-parts.ts';
 import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {RendererMap, SceneLayerOptions, VehiclePose} from '../types.ts';
+import {metresBeforeHouses} from '../vehicle/before-houses.ts';
 import {bindBatch, type CarBatch, createBatch, deleteBatch} from './car-batch.ts';
 import {FLEET_LIMIT, focusedCar, INSTANCE_FLOATS, writeCar} from './city-car-instances.ts';
 import {FRAGMENT_SHADER, VERTEX_SHADER} from './city-car-shaders.ts';
@@ -29,7 +30,7 @@ type Options = Pick<
 > &
   Partial<Pick<SceneLayerOptions, 'assignedModel'>>;
 
-const UNIFORMS = ['matrix', 'scales', 'eyeDirection', 'lampStrength'] as const;
+const UNIFORMS = ['matrix', 'scales', 'beforeHouses', 'eyeDirection', 'lampStrength'] as const;
 
 interface Gpu {
   program: WebGLProgram;
@@ -182,11 +183,10 @@ export function passengerCityCars({
       gl.useProgram(program);
       gl.uniformMatrix4fv(uniform.matrix, false, matrix);
       const metres = gradeRouteMetresPerPixel(zoom, lat);
-      gl.uniform2f(
-        uniform.scales,
-        Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels),
-        Math.max(assignedScale(), metres * SIZE.own.pixels),
-      );
+      const fleetScale = Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels);
+      const ownScale = Math.max(assignedScale(), metres * SIZE.own.pixels);
+      gl.uniform2f(uniform.scales, fleetScale, ownScale);
+      gl.uniform2f(uniform.beforeHouses, metresBeforeHouses(fleetScale), metresBeforeHouses(ownScale));
       const [bearing, pitch] = [radians(map.getBearing()), radians(map.getPitch())];
       const level = Math.sin(pitch);
       gl.uniform3f(uniform.eyeDirection, -Math.sin(bearing) * level, Math.cos(bearing) * level, Math.cos(pitch));

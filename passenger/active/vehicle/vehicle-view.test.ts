@@ -78,5 +78,5 @@ test('from afar a car that is larger than its street comes before the houses bes
   const depth = (distance: number) =>
     new Vector3(0, 0, -distance).applyMatrix4(new Matrix4().fromArray(projectionMatrix)).z;
   expect(drawn(1.65)).toBeCloseTo(0, 9);
-  expect(drawn(10)).toBeCloseTo(depth(500) - depth(500 - 4.5 * 8.35), 9);
+  expect(drawn(10)).toBeCloseTo(depth(500) - depth(500 - 12 * 8.35), 9);
 });

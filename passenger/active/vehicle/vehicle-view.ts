@@ -2,6 +2,7 @@ import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {Camera, Matrix4} from 'three';
 import {buildingMaterialHeightUnits} from '../layer/custom-layer-frame.ts';
 import type {VehiclePose} from '../types.ts';
+import {metresBeforeHouses} from './before-houses.ts';
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
@@ -10,10 +11,6 @@ const UPRIGHT = new Matrix4().makeRotationX(Math.PI / 2).multiply(new Matrix4().
 
 const HIGHEST_DECK = 30; // m
 const STEEPEST = Math.PI / 4;
-
-/** Up to this size a car fits its street, and whatever hides the street hides the car. */
-const STREET_SCALE = 1.65;
-const CAR_METRES = 4.5;
 
 const within = (value: number | undefined, least: number, most: number) =>
   value !== undefined && value >= least && value <= most ? value : 0;
@@ -77,16 +74,13 @@ export class VehicleView {
     }
   }
 
-  /**
-   * Seen from afar the car is drawn larger than its street, and the houses beside it would cut it to pieces. Its depth
-   * then counts from as far in front of them as it is too large; the picture's geometry stays the same.
-   */
+  /** Only the depth changes. */
   #bringForward(): void {
     const {matrixWorldInverse, projectionMatrix} = this.camera;
-    const excess = CAR_METRES * Math.max(0, 1 - STREET_SCALE / this.#scale);
     const [x = 0, y = 0, z = 0] = matrixWorldInverse.elements;
     const distance = this.clip.elements[15];
-    const nearer = Math.min(distance / 2, excess * Math.hypot(x, y, z));
+    const metre = Math.hypot(x, y, z) / this.#scale;
+    const nearer = Math.min(distance / 2, metresBeforeHouses(this.#scale) * metre);
     if (nearer > 0) projectionMatrix.elements[14] *= distance / (distance - nearer);
   }
 }

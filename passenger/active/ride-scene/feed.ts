@@ -215,7 +215,7 @@ export class RideFeed {
     this.#scheduleExpiry(time);
 
     scene.approach.observe(fix);
-    if (ride.status === 'in_progress') scene.recapping.trip.record(display);
+    if (ride.status === 'in_progress') scene.recapping.trip.record(display, road);
     if (scene.isVisible() && !camera.follow && !view.manualExplore && !route.recapRoute) {
       camera.follow = true;
       scene.options.onFollow(true);

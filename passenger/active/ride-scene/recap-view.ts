@@ -40,8 +40,9 @@ export function recapView(points: readonly LatLng[], room: Room): {center: LatLn
   return {...look(low), zoom: RECAP_ZOOM.min};
 }
 
-const GAP = 150; // m between two positions, from which on a straight line would lead through houses
-const ON_ROAD = 60; // m; pickups lie beside it
+const GAP = 30; // m between two positions, from which on a straight line may lead through houses
+/** m from the road, at most and for each metre of the gap: pickups lie beside it. */
+const ON_ROAD = {most: 60, share: 0.35};
 
 /**
  * The way as a line on the map. Where nobody saw the car for a while, in a tunnel or on a page that was opened anew, it
@@ -51,35 +52,63 @@ export function tripLine(points: readonly LatLng[], planned: Route): LngLat[] {
   return points.flatMap((point, i): LngLat[] => {
     const here: LngLat = [point.lng, point.lat];
     const next = points[i + 1];
-    if (!next || planned.length < 2 || metresApart(point, next) < GAP) return [here];
+    const gap = next ? metresApart(point, next) : 0;
+    if (!next || planned.length < 2 || gap < GAP) return [here];
     const from = nearestRoutePoint(planned, point);
     const to = nearestRoutePoint(planned, next);
-    if (from.distanceM > ON_ROAD || to.distanceM > ON_ROAD || to.index <= from.index) return [here];
+    const beside = Math.max(from.distanceM, to.distanceM);
+    if (beside > Math.min(ON_ROAD.most, gap * ON_ROAD.share) || to.index <= from.index) return [here];
     return [here, from.point, ...planned.slice(from.index + 1, to.index + 1), to.point];
   });
 }
 
 const SPACING = 25; // m
 const MOST = 400; // points
+const ON_STREET = 3; // m; the shown car keeps to its road
 
-/** The way that a ride has really taken, thinned as it grows. */
+/** What lies between two places of a road on the way from one to the other; nothing where that is not sure. */
+function roadBetween(road: Route, from: LatLng, to: LatLng): LatLng[] {
+  if (road.length < 2) return [];
+  const [start, end] = [nearestRoutePoint(road, from), nearestRoutePoint(road, to)];
+  if (start.distanceM > ON_STREET || end.distanceM > ON_STREET) return [];
+  const between = road.slice(start.index + 1, end.index + 1).map(([lng, lat]) => ({lat, lng}));
+  const way = [from, ...between, to];
+  const length = way.slice(1).reduce((sum, place, i) => sum + metresApart(way[i] ?? place, place), 0);
+  return length <= 60 + 3 * metresApart(from, to) ? between : [];
+}
+
+/** The way that a ride has really taken, corner by corner, thinned as it grows. */
 export class TripRecord {
   #points: LatLng[] = [];
+  #last: LatLng | null = null;
 
   get points(): readonly LatLng[] {
     return this.#points;
   }
 
-  record({lat, lng}: LatLng): void {
-    const last = this.#points.at(-1);
-    if (last && metresApart({lat, lng}, last) < SPACING) return;
-    this.#points.push({lat, lng});
-    if (this.#points.length <= MOST) return;
-    const end = this.#points.length - 1;
-    this.#points = this.#points.filter((_, index) => index % 2 === 0 || index === end);
+  /** The car is shown at another place of this road. */
+  record({lat, lng}: LatLng, road: Route = []): void {
+    const here = {lat, lng};
+    const between = this.#last ? roadBetween(road, this.#last, here) : [];
+    this.#last = here;
+    const recorded = this.#points.at(-1);
+    if (between.length === 0 && recorded && metresApart(here, recorded) < SPACING) return;
+    this.#points.push(...between, here);
+    for (let metres = 1; this.#points.length > MOST; metres *= 2) this.#points = withoutStraights(this.#points, metres);
   }
 
   forget(): void {
     this.#points = [];
+    this.#last = null;
   }
+}
+
+/** Leaves out every other point, unless the way bends there by more than so many metres. */
+function withoutStraights(points: readonly LatLng[], metres: number): LatLng[] {
+  return points.filter((point, i) => {
+    const [before, after] = [points[i - 1], points[i + 1]];
+    if (i % 2 === 0 || !before || !after) return true;
+    const chord: LngLat[] = [before, after].map(({lng, lat}) => [lng, lat]);
+    return nearestRoutePoint(chord, point).distanceM > metres;
+  });
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
+import {nearestRoutePoint} from '../route/geometry.ts';
 import {recapView, TripRecord, tripLine} from './recap-view.ts';
 import {ASSIGNED_AT, fixAt, rideRecord, rideScene} from './ride.fixture.ts';
 
@@ -35,6 +36,22 @@ test('a trip is remembered every 25 m, and thinned when it grows long', () => {
   for (let metres = 0; metres <= 400 * 26; metres += 13) record.record(north(metres));
   expect(record.points).toHaveLength(201);
   expect(record.points.at(-1)).toEqual(north(400 * 26));
+});
+
+test('a trip keeps the corners between two positions, also when it was thinned', () => {
+  const record = new TripRecord();
+  const zigzag = Array.from({length: 600}, (_, i): [number, number] => {
+    const {lat, lng} = north(Math.floor(i / 2) * 40);
+    return [lng + (Math.ceil(i / 2) % 2) * 0.0005, lat];
+  });
+  const middle = (i: number) => {
+    const [[lng = 0, lat = 0] = [], [nextLng = 0, nextLat = 0] = []] = [zigzag[i], zigzag[i + 1]];
+    return {lat: (lat + nextLat) / 2, lng: (lng + nextLng) / 2};
+  };
+  for (let i = 0; i < 380; i += 2) record.record(middle(i), zigzag);
+  const driven = record.points.map(({lng, lat}): [number, number] => [lng, lat]);
+  for (const [lng, lat] of zigzag.slice(2, 370))
+    expect(nearestRoutePoint(driven, {lng, lat}).distanceM).toBeLessThan(2);
 });
 
 test('where nobody saw the car, its way follows the planned road and not a line through the houses', () => {

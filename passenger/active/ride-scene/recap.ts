@@ -60,7 +60,7 @@ export class Recap {
   /** Pickup, the way and the car; without such a record, the route. */
   #points(): readonly LatLng[] {
     const {ride, car, route} = this.#scene;
-    const end = validPosition(car.pose) ? car.pose : ride?.dropoff;
+    const end = validPosition(car.targetPose) ? car.targetPose : ride?.dropoff; // the drawn car is still on its way there
     const known = [ride?.pickup, ...this.trip.points, end].filter(place => validPosition(place));
     return known.length > 1 ? known : route.coordinates.map(([lng, lat]) => ({lng, lat}));
   }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {SceneLayer, SceneSurface} from '../types.ts';
-import type {CloseCity} from './city-parts.ts';
+import type {CloseCity, RouteMotionLayer} from './city-parts.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
@@ -81,4 +81,22 @@ test('a map that has just lost its graphics is given nothing to draw', async () 
   vi.spyOn(map.canvas, 'getContext').mockReturnValue({isContextLost: () => true} as never);
   scene.layers.addPassengerDetailLayers();
   expect(scene.layers.worldMaterials).toBeNull();
+});
+
+test('a flat map writes its names on the route, and a tilted one gives it its place back', async () => {
+  const {scene, map} = await openCloseView(async () => ({}));
+  const order = ['roads', 'street-names', 'city-atmosphere', 'route', 'fleet-cars'];
+  const move = (id: string, before = '') => {
+    order.splice(order.indexOf(id), 1);
+    order.splice(order.indexOf(before), 0, id);
+  };
+  const getLayer = (id: string) => ({id, type: id.endsWith('names') ? 'symbol' : 'custom'});
+  Object.assign(map, {getLayersOrder: () => [...order], getLayer, moveLayer: move});
+  scene.layers.routeMotion = layer('route') as RouteMotionLayer;
+  for (let i = 0; i < 2; i++) {
+    scene.layers.layRouteUnderNames(true);
+    expect(order).toEqual(['roads', 'route', 'street-names', 'city-atmosphere', 'fleet-cars']);
+  }
+  scene.layers.layRouteUnderNames(false);
+  expect(order).toEqual(['roads', 'street-names', 'city-atmosphere', 'route', 'fleet-cars']);
 });

@@ -36,6 +36,8 @@ export class SceneLayers {
 
   #city: CloseCity | null = null;
   #cityLoading = false;
+  /** While the route lies under the names: the layer that it belongs below, or none. */
+  #overRoute: string | null = null;
   /** What was asked of the close city while it was on its way; a plain frame asks again by itself. */
   #owed: {early?: boolean; cars?: boolean} = {};
 
@@ -90,6 +92,19 @@ export class SceneLayers {
     }
     car.addTo(map);
     content.addTo(map);
+  }
+
+  /** A flat map writes its streets' names on the route; a tilted one draws the route over the whole city. */
+  layRouteUnderNames(under: boolean): void {
+    const {map} = this.#scene;
+    const id = this.routeMotion?.id;
+    if (!map || !id || under === (this.#overRoute !== null)) return;
+    const order = map.getLayersOrder();
+    const first = order.find(other => map.getLayer(other)?.type === 'symbol');
+    if (!first) return;
+    const next = this.#overRoute ?? '';
+    this.#overRoute = under ? (order[order.indexOf(id) + 1] ?? '') : null;
+    map.moveLayer(id, under ? first : below(map, next));
   }
 
   #addScreenAtmosphere(map: RendererMap, before?: string): void {
@@ -356,6 +371,7 @@ export class SceneLayers {
     this.buildingOverrides = null;
     this.buildingShadows = null;
     this.routeMotion = null;
+    this.#overRoute = null;
     this.passengerCars = null;
     this.worldMaterials = null;
     this.buildingMaterials = null;

@@ -204,6 +204,7 @@ export class JourneyRoute {
     const scene = this.#scene;
     const {map, loaded, passenger, layers} = scene;
     if (!map || !loaded || !passenger) return;
+    if (!themeOnly) layers.layRouteUnderNames(scene.displayMode === '2d');
     if (layers.routeMotion?.ready()) {
       if (!themeOnly) scene.updateMotionRoute();
       return;

@@ -87,6 +87,24 @@ test.each<[string, () => unknown, string[]]>([
   expect(page.toasts).toEqual(toasts);
 });
 
+test.each<[string, ('record' | 'notification')[], string[]]>([
+  ['its record first', ['record', 'notification'], ['Няма свободна кола.']],
+  ['the notification first', ['notification', 'record'], ['Поръчката е отменена — Няма свободна кола.']],
+])('a cancelled ride is told of once, with %s', (_, order, toasts) => {
+  renderRide(ride());
+  const payload = {ride_id: 'r1'};
+  const news: Record<string, LiveEvent> = {
+    record: {type: 'ride_update', ride: ride({status: 'cancelled', cancel_reason: 'Няма свободна кола.'})},
+    notification: {
+      type: 'notification',
+      notification: {type: 'ride_cancelled', title: 'Поръчката е отменена', body: 'Няма свободна кола.', payload},
+    },
+  };
+  for (const which of order) if (news[which]) onWsMessage(news[which]);
+  vi.advanceTimersByTime(350);
+  expect(page.toasts).toEqual(toasts);
+});
+
 test('other news comes at once, and a payment’s reloads the open receipt', () => {
   shell.receiptRefresh = vi.fn();
   const notification = {type: 'payment_captured', title: 'Платено', body: '', payload: {}};

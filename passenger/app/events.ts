@@ -8,7 +8,7 @@ import {onChatMessage} from './ride/chat.ts';
 import {renderRatingSummary} from './ride/finish.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
 import {isFinished, isLive} from './ride/ride-record.ts';
-import {onDriverPosition, renderRide} from './ride/ride-status.ts';
+import {onDriverPosition, renderRide, tellEnding} from './ride/ride-status.ts';
 import {checkRides, isOutdated, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';
 
@@ -82,21 +82,23 @@ const SAME_NEWS = 350; // ms
 const PHASES: Record<string, RideStatus> = {ride_assigned: 'assigned', driver_arrived: 'waiting'};
 
 export function presentPassengerNotification({type, title, body, payload}: RideNotification): void {
-  const failed = type === 'ride_cancelled' || type === 'payment_failed';
+  const cancelled = type === 'ride_cancelled';
+  const failed = cancelled || type === 'payment_failed';
   const announce = () => toast(body ? `${title} — ${body}` : title, failed ? 'error' : 'success');
 
   const phase = PHASES[type];
   const id = payload?.ride_id;
   const current = id !== undefined && id === shell.currentRide?.id;
   const delayed = phase !== undefined && current && !document.hidden;
-  if (!delayed) announce();
+  if (cancelled && id) tellEnding(id, announce);
+  else if (!delayed) announce();
   if (!id || shell.endedRides.has(id)) return;
 
   const session = passengerSession();
   setTimeout(() => {
-    if (!session()) return;
+    if (!session() || shell.endedRides.has(id)) return;
     const ride = shell.currentRide;
-    const told = ride?.id === id && (!phase || accountsFor(ride, phase));
+    const told = ride?.id === id && (phase ? accountsFor(ride, phase) : !cancelled);
     if (!told) void checkRides(); // the ride's own event was lost, or this page has never heard of the ride
     const shown = told && isVisible('s-active') && !document.hidden;
     if (delayed && ride?.id === id && !shown) announce();

@@ -39,8 +39,8 @@ export function renderRatingSummary(ride: RideRecord): void {
   const {ride_number, driver, meter_control: meter, price} = ride;
   const minor = meter?.phase === 'completed' && Number.isSafeInteger(meter.amount_due_minor);
   const amount = minor ? Number(meter.amount_due_minor) / 100 : price?.final;
-  const name = driver?.name ? ` · ${driver.name}` : '';
-  element('rate-summary').textContent = COPY_FINISH_SUMMARY ? '' : `Курс №${ride_number}${name}`;
+  const facts = [ride_number && `Курс №${ride_number}`, driver?.name].filter(Boolean);
+  element('rate-summary').textContent = COPY_FINISH_SUMMARY ? '' : facts.join(' · ');
   element('rate-total').textContent =
     amount === null || amount === undefined ? 'Очаква сума' : passengerMoney(amount, passengerCurrency(ride));
   refreshReviewCopy();

@@ -70,7 +70,10 @@ export function renderRide(ride: RideRecord): void {
 
   closePlannedSheet(ride.id);
   shell.scheduledRides.delete(ride.id);
-  if (!before) setPassengerChatUnread(false);
+  if (!before) {
+    setPassengerChatUnread(false);
+    toldEnding = null;
+  }
   shell.currentRide = ride;
   rememberUnderWay(isDriverBound(ride));
   shell.strangeRide = null;
@@ -104,7 +107,7 @@ export function renderRide(ride: RideRecord): void {
       motion()?.aura?.('off');
       motion()?.phase?.(null);
       clearFinishedPassengerMap();
-      toast(ride.cancel_reason || endingOf(ride));
+      tellEnding(ride.id, () => toast(ride.cancel_reason || endingOf(ride)));
       resetOrderState(true);
       break;
   }
@@ -185,6 +188,15 @@ function raiseRidePanel(from: number | null): void {
 
 const restingTop = (sheet: PageNames['activeBottomSheet'] | undefined) =>
   sheet?.state ? sheet.restingTop(sheet.state) : null;
+
+let toldEnding: Id | null = null;
+
+/** A ride's cancelling comes with its record and with a notification: whichever is first tells of it. */
+export function tellEnding(id: Id, tell: () => void): void {
+  if (toldEnding === id) return;
+  toldEnding = id;
+  tell();
+}
 
 /** An order that never had a driver was no ride yet. */
 const endingOf = ({status, times}: RideRecord) =>

@@ -179,11 +179,40 @@ export function releaseBookingMapAfterAccept(): void {
   root.inert = Boolean(root.hidden);
 }
 
+type Offset = [x: number, y: number];
+
+/** What the camera was last placed by. */
+let focus: {sheet: HTMLElement; offset: Offset} | null = null;
+
 /**
  * Puts a place into the middle of what a sheet leaves free of the map: pixels from the middle of the window. A sheet
  * that is still on its way counts as landed.
  */
-export function homeFocus(sheet = element('passenger-booking-dock')): [x: number, y: number] {
+export function homeFocus(sheet = element('passenger-booking-dock')): Offset {
+  const offset = freeMiddle(sheet);
+  focus = {sheet, offset};
+  return offset;
+}
+
+/** When the phone is turned, what lay in the middle of the free part of the map comes to lie there again. */
+export async function keepFocus(): Promise<void> {
+  const scene = shell.passengerMap;
+  await scene?.ready.catch(() => undefined); // what it was asked to show meanwhile is placed for the old size
+  const map = scene?.getMap();
+  const flatMap = scene?.getFlatMap();
+  if (scene !== shell.passengerMap || !focus?.sheet.offsetHeight || !(map || flatMap)) return;
+  if (map?.isMoving()) {
+    map.once('moveend', () => void keepFocus());
+    return;
+  }
+  const [oldX, oldY] = focus.offset;
+  const [x, y] = homeFocus(focus.sheet);
+  if (x === oldX && y === oldY) return;
+  map?.panBy([oldX - x, oldY - y], {duration: 0});
+  flatMap?.panBy([oldX - x, oldY - y], {animate: false});
+}
+
+function freeMiddle(sheet: HTMLElement): Offset {
   const {offsetTop: top, offsetLeft: left, offsetWidth: width, offsetHeight: height} = sheet;
   if (height === 0) return [0, 0];
   if (window.matchMedia('(orientation: landscape) and (min-width: 480px)').matches)

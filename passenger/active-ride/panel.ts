@@ -249,16 +249,16 @@ function paintIconActions(ride: RideRecord): void {
   activeLabel(element('active-dropoff-row'), 'title', dropoff.address ?? '');
 }
 
-/** In the waiting panel the code comes into view when it is asked for. */
+/** Brings the code into view; where it is there already, the eye is led to it. */
 export function showPin(): void {
   const code = element('active-visible-pin');
-  code.dataset['asked'] = '';
   reveal(code);
+  if (screenMotion())
+    element('active-visible-pin-digits').animate({scale: [1, 1.2, 1]}, {duration: 360, easing: 'ease-out'});
 }
 
 function paintPin(ride: RideRecord): void {
   const pin = shownPin(ride);
-  if (!pin) delete element('active-visible-pin').dataset['asked'];
   write('active-visible-pin-digits', pin, 'active-visible-pin');
   write('pin-digits', pin, 'pin-banner');
 }

@@ -37,13 +37,9 @@ export function createContents() {
       element('boarding-service-status').toggleAttribute('data-quiet', words.freeWaiting === '');
       write('boarding-door-note', words.freeWaiting);
 
-      const route = element('boarding-route');
       write('boarding-route-pickup', words.from);
       write('boarding-route-destination', words.destination, 'boarding-route');
-      const label = route.getAttribute('aria-label');
-      const translated = page.OstrelPassengerLocale?.t(words.routeLabel);
-      if (label !== words.routeLabel && label !== translated) route.setAttribute('aria-label', words.routeLabel);
-      if (!route.hidden) drawRoute(ride.route_geometry);
+      if (words.destination) drawRoute(ride.route_geometry);
 
       show('boarding-find-vehicle', phase === 'boarding' && page.OstrelFindVehicle?.canOpen?.() === true);
     },

@@ -35,6 +35,5 @@ export function windowWords({phase, ride}: {phase: BoardingView['phase']; ride: 
     freeWaiting: told ? `Безплатно изчакване до ${free} мин.` : '',
     from: nameOf(ride.pickup) || 'Място на вземане',
     destination: boards ? destination : '',
-    routeLabel: destination ? `Покажи маршрута до ${destination}` : 'Покажи маршрута на картата',
   };
 }

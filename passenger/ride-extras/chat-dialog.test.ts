@@ -52,6 +52,15 @@ test('what is said while the history loads stays, once each and in order', async
   expect([text('chat-status'), opened.toasts]).toEqual(['', []]);
 });
 
+test('a chat that did not load opens by itself once the line is back', async () => {
+  await openChat();
+  await opened.request(MESSAGES).refuse();
+  expect(field().disabled).toBe(true);
+  announceReconnection();
+  await opened.request(MESSAGES).answer([said('Тук съм')]);
+  expect([field().disabled, text('chat-status'), shown()]).toEqual([false, '', ['Тук съм']]);
+});
+
 test('the driver’s words reach a passenger who is not reading, once, and as words', async () => {
   const message = said('<b>Тук</b> съм');
   onChatMessage(message);

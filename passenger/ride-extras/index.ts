@@ -1,9 +1,13 @@
 import {publish} from '../../shared/page-scope.ts';
+import {whenReconnected} from '../app/connection.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
 import {createChat} from './chat-dialog.ts';
 import {createReceipt} from './receipt.ts';
 import {createRiderLocation} from './rider-location.ts';
 import {createShare} from './share-ride.ts';
+
+/** What a passenger presses, in an open dialog, to have something read that did not come. */
+const FAILED = ':is(#chat-retry, #receipt-retry):not([hidden])';
 
 const OstrelRiderLocation = createRiderLocation();
 
@@ -12,6 +16,7 @@ function createRideExtras(tools: ShellTools) {
   OstrelRiderLocation.configure(tools);
   OstrelRiderLocation.setRide(tools.shell.currentRide); // which the ride screen has shown already
   publish({OstrelRiderLocation});
+  whenReconnected(() => document.querySelector<HTMLElement>(FAILED)?.click());
   return {
     openChat: chat.open,
     /** Reads what was said while this page did not hear it. */

@@ -2,8 +2,8 @@ import {$} from '../../shared/lib/page.ts';
 import {whenReconnected} from './connection.ts';
 import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
-import {element, visibleScreen} from './library.ts';
-import {isLifeless, keepFocus, mapFor, otherMode} from './map-host.ts';
+import {visibleScreen} from './library.ts';
+import {isLifeless, mapFor, otherMode} from './map-host.ts';
 import {motion} from './neighbours.ts';
 import {enterPin} from './pin/pin.ts';
 import {go} from './screen-table.ts';
@@ -38,10 +38,6 @@ export function bindMapHost(): void {
     paintPassengerGps();
     if (!document.hidden) resumeHomePickup();
   });
-
-  if ('ResizeObserver' in window) {
-    new ResizeObserver(() => requestAnimationFrame(keepFocus)).observe(element('mobility-map-root'));
-  }
 
   const cover = (event: Event) => {
     if (event instanceof CustomEvent) shell.passengerMap?.setCovered(event.detail?.covered === true);

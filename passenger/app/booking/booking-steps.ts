@@ -1,6 +1,7 @@
 import type {BookingPoint} from '../../../shared/records.ts';
 import {pickupFieldText} from '../formats.ts';
 import {saveFavorite} from '../home/home-places.ts';
+import {waitForPickup} from '../home/pickup.ts';
 import {element, isVisible} from '../library.ts';
 import {confirmDestinationEdit} from '../ride/ride-changes.ts';
 import {go} from '../screen-table.ts';
@@ -121,7 +122,7 @@ export function advance(): void {
   const locating = booking.pickupLocationOperation;
   const screen = isVisible('s-dest') ? 's-dest' : 's-home';
   if (locating?.initial && isVisible(screen)) {
-    locating.destination = {point: dropoff, search: generation, screen};
+    waitForPickup(locating, {point: dropoff, search: generation, screen});
     if (screen === 's-dest') renderDestMessage('Търсим местоположението ти…');
   } else {
     go.pin('pickup');

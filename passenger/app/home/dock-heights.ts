@@ -1,5 +1,6 @@
 import {fitQuoteRoute} from '../booking/quote-map.ts';
-import {isVisible} from '../library.ts';
+import {element, isVisible} from '../library.ts';
+import {keepFocus} from '../map-host.ts';
 import {booking, shell} from '../state.ts';
 
 /** The sheets of the booking screens, and the variables that tell the styles how high each one stands. */
@@ -17,6 +18,7 @@ export function bindDockHeights(): void {
     const sheet = document.querySelector<HTMLElement>(selector);
     if (sheet) followDock(sheet, variable);
   }
+  new ResizeObserver(() => requestAnimationFrame(keepFocus)).observe(element('mobility-map-root'));
 }
 
 function followDock(sheet: HTMLElement, variable: string): void {

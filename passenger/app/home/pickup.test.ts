@@ -13,6 +13,7 @@ import {
   requestInitialPickup,
   resumeHomePickup,
   stopPassengerLocate,
+  waitForPickup,
 } from './pickup.ts';
 import {acquireAutomaticPickupFix} from './pickup-fix.ts';
 import {improveAutomaticPickupLabel, pickupAddressAtFix, refinePickupLabelFromGps} from './pickup-label.ts';
@@ -283,6 +284,21 @@ test('a destination chosen before the pickup was found goes on by itself, unless
     expect(steps.advance).toHaveBeenCalledTimes(1);
     page.show('s-home');
   }
+});
+
+test('a phone that still asks whether it may tell its position does not hold the booking', async () => {
+  const permission = Object.assign(new EventTarget(), {state: 'prompt'});
+  vi.stubGlobal('navigator', {...navigator, permissions: {query: async () => permission}});
+  requestInitialPickup();
+  page.show('s-dest');
+  booking.dropoff = chosen;
+  const operation = booking.pickupLocationOperation;
+  if (operation) waitForPickup(operation, {point: chosen, search: addressSearch.generation, screen: 's-dest'});
+  await vi.advanceTimersByTimeAsync(8900);
+  expect(steps.advance).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(steps.advance).toHaveBeenCalledOnce();
+  expect([booking.pickupLocationOperation, device.watching]).toEqual([null, 0]);
 });
 
 test('a destination that waits for the pickup still does after the page was away', () => {

@@ -26,6 +26,7 @@ import {improveAutomaticPickupLabel, pickupAddressAtFix, refinePickupLabelFromGp
 
 const STALE = 60_000; // ms; a passenger who was away that long may stand elsewhere
 const REVERSE_LIMIT = 8000; // ms
+const LONGEST_WAIT = 9000; // ms that a chosen destination waits; the phone's question for the position may stay unanswered
 
 const NO_PERMISSION = 'Разреши достъп до местоположението от настройките на приложението.';
 const NO_GEOLOCATION = 'Разреши местоположението в настройките на телефона или избери адрес.';
@@ -57,6 +58,17 @@ const stillWaits = (destination: LocateOperation['destination']) =>
   booking.dropoff === destination.point &&
   destination.search === addressSearch.generation &&
   isVisible(destination.screen);
+
+/** The booking goes on once the pickup is found, or asks for it when that takes too long. */
+export function waitForPickup(operation: LocateOperation, destination: NonNullable<typeof interrupted>): void {
+  operation.destination = destination;
+  setTimeout(() => {
+    const waits = booking.pickupLocationOperation === operation && operation.destination === destination;
+    if (!waits || !stillWaits(destination) || !passengerSessionCurrent()) return;
+    stopPassengerLocate();
+    go.on();
+  }, LONGEST_WAIT);
+}
 
 /** Looks again after the page was away. */
 export function resumeHomePickup(): void {

@@ -1,5 +1,5 @@
 import {readFileSync} from 'node:fs';
-import {basename, join} from 'node:path';
+import {join} from 'node:path';
 import {build as bundle} from 'esbuild';
 import {pageMarkup} from './page-markup.ts';
 import {PAGE_SCRIPTS, PAGE_STYLES, ROOT} from './page-scripts.ts';
@@ -25,11 +25,11 @@ type Setting = keyof typeof SETTINGS;
 export async function pageDocument({
   version,
   release,
-  engineChunks = [],
+  moduleParts = '',
 }: {
   version: string;
   release: boolean;
-  engineChunks?: string[];
+  moduleParts?: string;
 }): Promise<string> {
   const inline = {
     'install-link': await inlineScript('passenger/head/install-link.ts'),
@@ -50,8 +50,8 @@ export async function pageDocument({
           return version;
         case 'installed-web':
           return offlineStart() ? '' : 'data-installed-web';
-        case 'engine-chunks':
-          return engineChunks.map(path => basename(path, '.js')).join(' ');
+        case 'module-parts':
+          return moduleParts;
         case 'styles':
           return styles.join('\n  ');
         case 'scripts':

@@ -164,6 +164,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/hero-theme/hero-theme.ts',
   'shared/clock-text.ts',
   'shared/ground.ts',
+  'shared/import-module.ts',
   'shared/in-time.ts',
   'shared/late-script.ts',
   'shared/lib/flat-map-widget.ts',

@@ -35,6 +35,9 @@ export function fetchRestAfterStart(): void {
 /** Asked for and neither here nor lost. One that only hangs is not asked for twice: both would run in the end. */
 const asked = new WeakMap<HTMLLinkElement, Promise<unknown>>();
 
+/** Some browsers keep the failure of a script or sheet; only a whole one takes its place. */
+const lost = new WeakSet<HTMLLinkElement>();
+
 function bring(mark: HTMLLinkElement): Promise<unknown> {
   const known = asked.get(mark);
   if (known) return known;
@@ -42,17 +45,20 @@ function bring(mark: HTMLLinkElement): Promise<unknown> {
     mark.rel === 'soon-script'
       ? Object.assign(document.createElement('script'), {src: mark.href}) // one that hangs must not hold up the others
       : Object.assign(document.createElement('link'), {rel: 'stylesheet', href: mark.href});
-  const loaded = new Promise((resolve, reject) => {
-    part.onload = resolve;
-    part.onerror = reject;
-  });
-  mark.after(part);
+  const run = () =>
+    new Promise((resolve, reject) => {
+      part.onload = resolve;
+      part.onerror = reject;
+      mark.after(part);
+    });
+  const loaded = lost.has(mark) && page.fetchWhole ? page.fetchWhole(mark.href).then(run) : run();
   const settled = loaded.then(
     () => {
       mark.remove();
       if (!coming) meetExpected(); // later than anybody waited for it
     },
     () => {
+      lost.add(mark);
       asked.delete(mark);
       part.remove();
     },

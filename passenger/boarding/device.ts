@@ -1,3 +1,4 @@
+import {importModule} from '../../shared/import-module.ts';
 import type {Theme} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
@@ -37,7 +38,7 @@ let loading: Promise<BoardingSceneModule> | null = null;
 
 /** Loads the stage's module once; one that could not be loaded is asked for again the next time. */
 export function loadStage(): Promise<BoardingSceneModule> {
-  loading ??= import(assetUrl('/shared/maps/boarding-scene.js')).catch(failure => {
+  loading ??= importModule<BoardingSceneModule>('/shared/maps/boarding-scene.js').catch(failure => {
     loading = null;
     throw failure;
   });

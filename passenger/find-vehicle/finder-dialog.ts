@@ -1,4 +1,4 @@
-import {ostrelAssetUrl} from '../../shared/lib/release.ts';
+import {importModule} from '../../shared/import-module.ts';
 import {page} from '../../shared/page-scope.ts';
 import {createVisualLifecycle, type InspectionModule} from './car-view.ts';
 import {createCompass} from './compass.ts';
@@ -130,7 +130,7 @@ function createCar(dialog: HTMLDialogElement, shown: () => boolean, context: () 
     // the place is hidden in a release that cannot draw the car
     active: () =>
       shown() && stage?.hidden === false && place?.hidden === false && !document.hidden && !savesData() && !isSlow(),
-    load: (): Promise<InspectionModule> => import(ostrelAssetUrl('/shared/maps/vehicle-inspection.js')),
+    load: (): Promise<InspectionModule> => importModule('/shared/maps/vehicle-inspection.js'),
     mount({mountVehicleInspection}, events) {
       const model = page.VehiclePresentation?.companyVehicleModel(context().ride?.driver?.vehicle);
       if (!place || !model) throw new Error('There is no car to draw.');

@@ -31,4 +31,4 @@ export function preloadAfterScripts(link: HTMLLinkElement): void {
  * Browsers fetch in the order in which they are asked. The rest of the head is read right after this script, so what
  * waits for the next task comes after the page's own scripts.
  */
-const afterScripts = (work: () => void) => setTimeout(work);
+export const afterScripts = (work: () => void) => setTimeout(work);

@@ -43,7 +43,7 @@ test('nobody signed in, or storage closed: nothing is asked of the network', () 
 
 test('a signed-in passenger gets the engine, the configuration, one tile and its description under way', async () => {
   document.documentElement.dataset['assetVersion'] = '0123456789abcdef0123';
-  document.documentElement.dataset['engineChunks'] = 'chunk-A chunk-B';
+  document.documentElement.dataset['moduleParts'] = 'other chunk-C, mobility-renderer chunk-A chunk-B';
   const answers: Record<string, () => Response> = {
     '/api/public/config': () => Response.json({active_ride_map: city, map: {}}),
   };

@@ -1,4 +1,5 @@
-import {preloadAfterScripts} from './preload.ts';
+import {keepsLostModules, partsOf} from '../../shared/whole-files.ts';
+import {afterScripts, preloadAfterScripts} from './preload.ts';
 
 /** What the map loader finds when it starts: the public configuration was asked for before any script had loaded. */
 export interface EarlyMap {
@@ -37,15 +38,13 @@ export function warmMapEarly(
 
   const connection: {saveData?: boolean} | undefined = Reflect.get(navigator, 'connection');
   const preload = connection?.saveData !== true;
-  const {assetVersion: version = '', engineChunks = ''} = document.documentElement.dataset;
+  const {assetVersion: version = ''} = document.documentElement.dataset;
   if (preload && /^[0-9a-f]{20}$/.test(version)) {
     // The engine names its chunks only once it is there itself, a whole way to the server later.
-    const chunks = engineChunks.split(' ').filter(Boolean);
-    for (const module of [`mobility-renderer.js?v=${version}`, ...chunks.map(name => `chunks/${name}.js`)]) {
-      const link = document.createElement('link');
-      link.rel = 'modulepreload';
-      link.href = `/shared/maps/${module}`;
-      preloadAfterScripts(link);
+    const engine = `/shared/maps/mobility-renderer.js?v=${version}`;
+    for (const module of [engine, ...partsOf(engine)]) {
+      if (keepsLostModules()) afterScripts(() => warm(request, module));
+      else preloadAfterScripts(Object.assign(document.createElement('link'), {rel: 'modulepreload', href: module}));
     }
   }
   return {started: Date.now(), config: configuration(request, preload)};
@@ -58,19 +57,21 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
     const answer = await request('/api/public/config', {credentials: 'omit', signal: limit.signal});
     const config: {active_ride_map?: unknown} | null = answer.ok ? await answer.json() : null;
     if (!config?.active_ride_map) return null;
-    const low: RequestInit & {priority: 'low'} = {priority: 'low'};
-    for (const address of preload ? firstMapFiles(config.active_ride_map) : []) {
-      request(address, low).then(
-        got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
-        () => undefined,
-      );
-    }
+    for (const address of preload ? firstMapFiles(config.active_ride_map) : []) warm(request, address);
     return config;
   } catch {
     return null;
   } finally {
     clearTimeout(timer);
   }
+}
+
+function warm(request: typeof fetch, address: string): void {
+  const low: RequestInit & {priority: 'low'} = {priority: 'low'};
+  request(address, low).then(
+    got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
+    () => undefined,
+  );
 }
 
 /** The overview tile and the two descriptions that the map reads before it can ask for any tile. */

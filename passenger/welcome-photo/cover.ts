@@ -1,3 +1,4 @@
+import {importModule} from '../../shared/import-module.ts';
 import {page} from '../../shared/page-scope.ts';
 import {whenReconnected} from '../app/connection.ts';
 import {createGuide, type GuideModule} from './guide.ts';
@@ -45,10 +46,7 @@ export function startCover(): void {
 
   const guide = createGuide({
     container: stage,
-    load(): Promise<GuideModule> {
-      const address = '/shared/maps/architectural-guide.js';
-      return import(page.ostrelAssetUrl?.(address) ?? address);
-    },
+    load: (): Promise<GuideModule> => importModule('/shared/maps/architectural-guide.js'),
     visible: () => screen.classList.contains('visible') && !document.hidden,
     limited,
     onState(state) {

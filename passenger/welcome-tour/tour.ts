@@ -1,4 +1,4 @@
-import {page} from '../../shared/page-scope.ts';
+import {importModule} from '../../shared/import-module.ts';
 import type * as SceneModule from '../welcome-scene/welcome-scene.ts';
 import {createLifecycle} from './lifecycle.ts';
 import {type FormStep, isFormStep, spokenForm, spokenStep, TOUR} from './steps.ts';
@@ -47,7 +47,7 @@ export function startTour(): void {
   const lifecycle = createLifecycle({
     active: shown,
     limited,
-    load: (): Promise<typeof SceneModule> => import(page.ostrelAssetUrl?.(SCENE) ?? SCENE),
+    load: (): Promise<typeof SceneModule> => importModule(SCENE),
     mount: ({mountWelcomeScene}, {ready, failure}) =>
       mountWelcomeScene(stage, {theme: rootTheme(), onReady: ready, onFailure: failure}),
     theme: rootTheme,

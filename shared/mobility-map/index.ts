@@ -1,3 +1,4 @@
+import {importModule} from '../import-module.ts';
 import {page, publish} from '../page-scope.ts';
 import type {MapEngine, RideSceneOptions, RideSceneProxy} from './contract.ts';
 import {createRiderGpsLayers} from './rider-gps.ts';
@@ -18,8 +19,8 @@ type Engine = typeof import('../maps/mobility-renderer.ts');
 const asset = (path: string) => page.ostrelAssetUrl?.(path) ?? path;
 
 const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoader({
-  importEngine: (): Promise<MapEngine> => import(asset('/shared/maps/mobility-renderer.js')) as Promise<Engine>,
-  importPickupStreet: () => import(asset('/pickup-street.js')),
+  importEngine: (): Promise<MapEngine> => importModule<Engine>('/shared/maps/mobility-renderer.js'),
+  importPickupStreet: () => importModule('/pickup-street.js'),
   takeEarlyMap() {
     const early = page.OstrelPassengerMapStartup;
     delete page.OstrelPassengerMapStartup;

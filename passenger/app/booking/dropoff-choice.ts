@@ -1,3 +1,4 @@
+import {importModule} from '../../../shared/import-module.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Estimate} from '../../../shared/records.ts';
@@ -43,8 +44,7 @@ function suggestDropoff(): DropoffSuggestion | null {
 /** Once for the page: without them the destination simply stays what it is. */
 function loadRules(): void {
   if (dropoffAccessLoad) return;
-  const address = '/dropoff-access.js';
-  dropoffAccessLoad = import(page.ostrelAssetUrl?.(address) ?? address).then(
+  dropoffAccessLoad = importModule('/dropoff-access.js').then(
     () => {
       if (isVisible('s-options')) paintDropoffRoadChoice();
     },

@@ -183,7 +183,15 @@ function stamped(path: string, content: Uint8Array | string, version: string): U
   if (!/\.(html|css|js)$/.test(path)) return content;
   const text = typeof content === 'string' ? content : Buffer.from(content).toString('utf8');
   const versioned = text.replaceAll(VERSION_MARK, version);
-  return path.endsWith('.js') ? versioned : versioned.replace(STATIC_ADDRESS, `$1$2?v=${version}`);
+  if (path.endsWith('.js')) return versioned;
+  return allowInlineScripts(versioned.replace(STATIC_ADDRESS, `$1$2?v=${version}`));
+}
+
+/** Names the page's own scripts in its security policy, so that the browser runs no others that stand in the markup. */
+function allowInlineScripts(markup: string): string {
+  const digest = (code: string) => createHash('sha256').update(code).digest('base64');
+  const scripts = [...markup.matchAll(/<script(?: type="module")?>([\s\S]*?)<\/script>/g)];
+  return markup.replace("'inline-scripts'", scripts.map(([, code = '']) => `'sha256-${digest(code)}'`).join(' '));
 }
 
 /** By address; the bundler names outputs by their place under the folder `out`. */

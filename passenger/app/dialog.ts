@@ -1,4 +1,4 @@
-import {element} from './library.ts';
+import {element, visibleScreen} from './library.ts';
 import {motion} from './neighbours.ts';
 import {shell} from './state.ts';
 /**
@@ -9,6 +9,7 @@ export function modal(markup: string): HTMLElement {
   const holder = element('modal-holder');
   const dialog = document.createElement('dialog');
   dialog.className = 'modal active-ride-modal';
+  dialog.dataset['screen'] = visibleScreen() ?? '';
   dialog.innerHTML = markup;
   holder.replaceChildren(dialog);
 

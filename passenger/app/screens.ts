@@ -3,6 +3,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {DisplayMode} from '../active/types.ts';
 import {invalidatePassengerQuote} from './booking/shown-quote.ts';
 import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
+import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
 import {afterHop, type ScreenId, visibleScreen} from './library.ts';
 import {releaseBookingMapAfterAccept} from './map-host.ts';
@@ -74,6 +75,8 @@ function leaveOptions() {
   booking.lastQuoteEndpoints = null;
   $('#s-options')?.removeAttribute('data-route-cue');
   shell.optionsGeneration++;
+  // Whatever was being chosen for the order is over too, as when a planned ride begins meanwhile.
+  if ($('#modal-holder dialog[data-screen="s-options"]')) closeModal({instant: true});
   invalidatePassengerQuote(afterHop);
 }
 

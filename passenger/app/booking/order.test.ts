@@ -139,6 +139,19 @@ test.each<[string, (opened: Opened) => unknown]>([
   },
 );
 
+test('a planned ride that begins during the order is shown, and the refusal is told', async () => {
+  const opened = await ready();
+  openPassengerSchedule();
+  await order();
+  const refusal = Object.assign(new Error('Вече имаш поръчка.'), {status: 409});
+  await opened.request('/api/rides', 'POST').refuse(refusal);
+  await tellRides(opened, [{...PLANNED, scheduled_pending: false}]);
+  expect([visible(), opened.toasts]).toEqual(['s-searching', [refusal.message]]);
+  expect(document.querySelector('#modal-holder dialog')).toBeNull();
+  void gotoOptions();
+  expect(visible()).toBe('s-searching');
+});
+
 test('an order that nobody answers ends, says so and can be sent again as the same one', async () => {
   const opened = await ready();
   vi.useFakeTimers();

@@ -1,3 +1,4 @@
+import {metresApart} from '../../../shared/ground.ts';
 import type {OrderRequest, RideRecord} from '../../../shared/records.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT, isRefusal} from '../ask.ts';
@@ -13,6 +14,8 @@ import {passengerOrderLimit} from './quote-rules.ts';
 import {rejectVehiclePickup} from './road-access.ts';
 import {openPassengerSchedule} from './schedule.ts';
 import {showPassengerOrderLimit} from './shown-quote.ts';
+
+const SAME_PLACE = 50; // m; the service may have moved the end of a trip to the road
 
 type OrderBody = Omit<OrderRequest, 'client_request_id'>;
 
@@ -70,7 +73,9 @@ async function placeOrder(): Promise<void> {
     if (session()) ordered(ride, body);
   } catch (failure) {
     const found = session() && (await findOrder(failure, body));
-    if (!found && session() && visit === shell.optionsGeneration) refused(failure);
+    if (found || !session()) return;
+    if (visit === shell.optionsGeneration) refused(failure);
+    else if (isLive(shell.currentRide)) toast(messageOf(failure), 'error'); // another ride has come in between
   } finally {
     booking.passengerOrderPending = false;
     if (session()) refreshPassengerOrderButton();
@@ -101,8 +106,15 @@ async function findOrder(failure: unknown, order: OrderBody): Promise<boolean> {
   if (isRefusal(failure)) return false;
   booking.lostOrder = order;
   await lookWhatBecame(failure);
-  return booking.lostOrder !== order || (order.scheduled_for === null && isLive(shell.currentRide));
+  return booking.lostOrder !== order || answersOrder(shell.currentRide, order);
 }
+
+const answersOrder = (ride: RideRecord | null, {scheduled_for, dropoff}: OrderBody) =>
+  ride !== null &&
+  isLive(ride) &&
+  scheduled_for === null &&
+  !ride.scheduled_for &&
+  metresApart(ride.dropoff, dropoff) < SAME_PLACE;
 
 function refused(failure: unknown): void {
   const {estimate} = booking;

@@ -5,6 +5,7 @@ import {whenReconnected} from '../connection.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {element, isVisible, show} from '../library.ts';
 import {motion} from '../neighbours.ts';
+import {isLive} from '../ride/ride-record.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {bindDriverNote, paintDriverNote} from './driver-note.ts';
@@ -33,6 +34,10 @@ let pendingVisit = 0;
 /** Shows the options and asks for a quote of the present booking. */
 export async function gotoOptions(): Promise<void> {
   if (shell.sessionInvalidated) return;
+  if (shell.currentRide && isLive(shell.currentRide)) {
+    go.ride(shell.currentRide); // nobody orders a second one beside it
+    return;
+  }
   // The order that is on its way was made from the quote on the screen.
   if (booking.passengerOrderPending && isVisible('s-options')) return;
   const inputs = passengerQuoteInputs();

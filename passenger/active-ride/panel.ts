@@ -275,7 +275,7 @@ function paintDestination(ride: RideRecord, stop: RoadStop | null): void {
   activeLabel(heading, 'title', name);
   activeLabel(element('active-destination-link'), 'aria-label', `${name} · детайли за пътуването`);
 
-  activeFact(element('active-detail-title'), `Пътуване №${number}`);
+  activeFact(element('active-detail-title'), number ? `Пътуване №${number}` : 'Маршрут');
   activeFact(element('active-pickup-name'), placeLabel(pickup, 'Избрано място за вземане', {whole: true}));
   activeFact(element('active-dropoff-name'), placeLabel(dropoff, 'Избрана дестинация', {whole: true}));
 }

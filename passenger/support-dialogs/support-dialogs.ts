@@ -19,7 +19,7 @@ export function createSupportDialogs(options: DeskOptions) {
   function compose(ride: SupportRide | null = null): void {
     const target = ride?.id ?? null;
     const view = begin({
-      title: ride ? `Сигнал за курс №${ride.ride_number ?? ''}` : 'Нов сигнал',
+      title: ride?.ride_number ? `Сигнал за курс №${ride.ride_number}` : 'Нов сигнал',
       back: true,
       body: `
         <p class="note">Опиши какво се случи. Отговорът ще остане в този разговор.</p>

@@ -186,7 +186,7 @@ export function passengerCityCars({
       const fleetScale = Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels);
       const ownScale = Math.max(assignedScale(), metres * SIZE.own.pixels);
       gl.uniform2f(uniform.scales, fleetScale, ownScale);
-      gl.uniform2f(uniform.beforeHouses, metresBeforeHouses(fleetScale), metresBeforeHouses(ownScale));
+      gl.uniform2f(uniform.beforeHouses, metresBeforeHouses(fleetScale), metresBeforeHouses(ownScale, metres));
       const [bearing, pitch] = [radians(map.getBearing()), radians(map.getPitch())];
       const level = Math.sin(pitch);
       gl.uniform3f(uniform.eyeDirection, -Math.sin(bearing) * level, Math.cos(bearing) * level, Math.cos(pitch));

@@ -2,7 +2,6 @@ import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {Camera, Matrix4} from 'three';
 import {buildingMaterialHeightUnits} from '../layer/custom-layer-frame.ts';
 import type {VehiclePose} from '../types.ts';
-import {metresBeforeHouses} from './before-houses.ts';
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
@@ -33,6 +32,7 @@ export class VehicleView {
   readonly #local = new Matrix4();
   readonly #turn = new Matrix4();
   #scale = 1;
+  #beforeHouses = 0;
 
   constructor() {
     this.camera.matrixAutoUpdate = false;
@@ -40,13 +40,20 @@ export class VehicleView {
   }
 
   /**
-   * `lift` keeps the car off the road's own surface, metres. Only a `graded` car follows decks and slopes. The world's y
-   * runs south: hence the mirrored scale, which turns headings clockwise from north.
+   * `lift` keeps the car off the road's own surface, metres. Only a `graded` car follows decks and slopes, and comes
+   * `beforeHouses`, metres. The world's y runs south: hence the mirrored scale, which turns headings clockwise from north.
    */
-  place({lng, lat, heading, altitude, gradePitch}: VehiclePose, scale: number, lift: number, graded: boolean): void {
+  place(
+    {lng, lat, heading, altitude, gradePitch}: VehiclePose,
+    scale: number,
+    lift: number,
+    graded: boolean,
+    beforeHouses = 0,
+  ): void {
     const metre = buildingMaterialHeightUnits(lat) ?? 0;
     const size = metre * scale;
     this.#scale = scale;
+    this.#beforeHouses = beforeHouses;
     this.#local
       .makeScale(size, -size, size)
       .multiply(this.#turn.makeRotationZ(-radians(heading)))
@@ -80,7 +87,7 @@ export class VehicleView {
     const [x = 0, y = 0, z = 0] = matrixWorldInverse.elements;
     const distance = this.clip.elements[15];
     const metre = Math.hypot(x, y, z) / this.#scale;
-    const nearer = Math.min(distance / 2, metresBeforeHouses(this.#scale) * metre);
+    const nearer = Math.min(distance / 2, this.#beforeHouses * metre);
     if (nearer > 0) projectionMatrix.elements[14] *= distance / (distance - nearer);
   }
 }

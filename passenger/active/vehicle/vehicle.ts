@@ -5,6 +5,7 @@ import {FLEET_MODEL} from '../city-cars/fleet-mesh.ts';
 import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {VehicleLayer, VehicleLayerOptions} from '../map-scene/city-parts.ts';
 import type {RendererMap, VehiclePose} from '../types.ts';
+import {metresBeforeHouses} from './before-houses.ts';
 import type {RidePresentationSample} from './boarding-figure.ts';
 import {disposeObject} from './dispose-object.ts';
 import {type Corner, vehicleScreenProjection} from './vehicle-screen-projection.ts';
@@ -18,7 +19,7 @@ const AFAR = 24;
 const NO_MOMENT: RidePresentationSample = {kind: null, progress: 0, active: false};
 
 /**
- * One car as a lit model inside the map's own frame, sharing its depth, so that houses hide it. It draws when the map
+ * One car as a lit model inside the map's own frame, sharing its depth, so that houses hide it close by. It draws when the map
  * draws: only a moment of the ride asks for frames. `getPose` answers null to draw nothing. One of the two callbacks is
  * called, once; after a failure the layer stays empty, and the next attempt is a new layer, which is worth making when
  * the file was `unreachable`.
@@ -116,12 +117,13 @@ export function vehicleLayer(
     }
     const zoom = map.getZoom();
     const size = scale(zoom);
+    const metres = gradeRouteMetresPerPixel(zoom, pose.lat);
     if (levels) {
       const [near, far] = levels;
-      far.visible = (size * map.getPixelRatio()) / gradeRouteMetresPerPixel(zoom, pose.lat) < AFAR;
+      far.visible = (size * map.getPixelRatio()) / metres < AFAR;
       near.visible = !far.visible;
     }
-    stage.view.place(pose, size, passenger ? 0.035 : 0.15, passenger);
+    stage.view.place(pose, size, passenger ? 0.035 : 0.15, passenger, metresBeforeHouses(size, metres));
     stage.view.look(frame, passenger);
     if (captureProjection()) {
       const {clientWidth, clientHeight} = map.getContainer();

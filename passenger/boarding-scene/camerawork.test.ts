@@ -19,7 +19,8 @@ function filmed(play: Choreography) {
     const pose = play.show();
     work.aim(camera, play, pose, CORNERS);
     camera.updateMatrixWorld();
-    const seen = CORNERS.map(({x, y, z}) => new Vector3(x, y, z + pose.travel).project(camera));
+    const travel = pose.travel + play.behind;
+    const seen = CORNERS.map(({x, y, z}) => new Vector3(x, y, z + travel).project(camera));
     const middle = (values: number[]) => (Math.min(...values) + Math.max(...values)) / 2;
     return {x: (middle(seen.map(({x}) => x)) + 1) * 195, y: (1 - middle(seen.map(({y}) => y))) * 422};
   };
@@ -32,6 +33,19 @@ test('a car that rolls in comes from outside of its room and stops in the middle
   const {after} = filmed(new Choreography(true, () => {}));
   expect(Math.abs(after(0).x - ROOM.x)).toBeGreaterThan(100);
   expect(after(1750)).toEqual(near(ROOM));
+});
+
+test('a ride that starts while its car rolls in lets it roll on to the kerb', () => {
+  const play: Choreography = new Choreography(true, () => work.begin());
+  const {work, after} = filmed(play);
+  const places = [after(300), after(50)];
+  play.ask('departing');
+  play.held = true; // for the map's word
+  for (let ms = 0; ms < 1500; ms += 50) places.push(after(50));
+  const steps = places.slice(1).map(({x, y}, i) => Math.hypot(x - (places[i]?.x ?? 0), y - (places[i]?.y ?? 0)));
+  expect(Math.max(...steps)).toBeLessThan(1.5 * (steps[0] ?? 0));
+  expect(steps.at(-1)).toBeLessThan(1);
+  expect(places.at(-1)).toEqual(near(ROOM));
 });
 
 test.each([

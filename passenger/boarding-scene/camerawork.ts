@@ -22,15 +22,25 @@ import {approachSight, distanceFor, sightOf} from './sights.ts';
  * the window leaves for it, and at last where the ride's map shows it.
  */
 export class Camerawork {
-  size: Size = {width: 0, height: 0};
+  #size: Size = {width: 0, height: 0};
   #room: Frame | null = null;
   #picture: Frame | null = null;
-  /** Where the car was last, and where a phase found it that was still on its way from its picture. */
+  /** Where the car was last, and where a phase found it. */
   #shown: Frame | null = null;
   #left: Frame | null = null;
   #handoff: HandoffTarget | null = null;
   #now: Sight | null = null;
   #start: Sight = approachSight(1);
+
+  get size(): Size {
+    return this.#size;
+  }
+
+  /** Nothing is where it was on a screen of another shape. */
+  set size(size: Size) {
+    this.#size = size;
+    this.#left = null;
+  }
 
   get #distance(): number {
     const {width, height} = this.size;
@@ -46,7 +56,7 @@ export class Camerawork {
   /** A phase goes on from where the one before it left the camera. */
   begin(): void {
     this.#start = this.#now ?? approachSight(this.#distance);
-    this.#left = this.#picture && this.#shown;
+    this.#left = this.#shown;
     this.#picture = null;
     this.#handoff = null;
   }

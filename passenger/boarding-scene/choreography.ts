@@ -1,4 +1,10 @@
-import {type BoardingPose, boardingPose, DOOR_CLOSING, type StagePhase} from '../boarding-door/boarding-door.ts';
+import {
+  ARRIVAL_DURATION,
+  type BoardingPose,
+  boardingPose,
+  DOOR_CLOSING,
+  type StagePhase,
+} from '../boarding-door/boarding-door.ts';
 
 type Wish = Exclude<StagePhase, 'arriving'>;
 const WISHES: readonly string[] = ['approach', 'boarding', 'departing'] satisfies Wish[];
@@ -17,6 +23,8 @@ export class Choreography {
   #next: Wish | null = null;
   /** How far door and light were on when the departure began. */
   #left = {door: 0, light: 0};
+  /** The rest of its way to the kerb, in metres and ms, which a car that is to leave meanwhile still rolls. */
+  #rest = {metres: 0, ms: 0, passed: 0};
   readonly #begun: () => void;
 
   constructor(arrive: boolean, begun: () => void) {
@@ -45,7 +53,14 @@ export class Choreography {
 
   pass(ms: number): void {
     this.elapsed += ms;
+    this.#rest.passed += ms;
     if (this.held && this.phase === 'departing') this.elapsed = Math.min(this.elapsed, DOOR_CLOSING);
+  }
+
+  /** How far behind its place in the pose the car still is; negative, or 0. */
+  get behind(): number {
+    const {metres, ms, passed} = this.#rest;
+    return passed < ms ? metres * (1 - passed / ms) ** 2 : 0;
   }
 
   show(): BoardingPose {
@@ -60,6 +75,8 @@ export class Choreography {
 
   #begin(phase: Wish): void {
     if (phase === 'departing') this.#left = {door: this.pose?.door ?? 0, light: this.pose?.light ?? 0};
+    const left = this.phase === 'arriving' ? ARRIVAL_DURATION - this.elapsed : 0;
+    this.#rest = {metres: left > 0 ? (this.pose?.travel ?? 0) : 0, ms: left, passed: 0};
     this.phase = phase;
     this.elapsed = 0;
     this.#begun();

@@ -221,7 +221,7 @@ export function createBoardingStage(
     const {weight} = theme.state();
     const pose = play.show();
     paintLook(studio, weight, backdrop);
-    strikePose(studio, pose, weight);
+    strikePose(studio, {...pose, travel: pose.travel + play.behind}, weight);
     camerawork.aim(camera, play, pose, corners);
 
     const before = compiled ? null : [...(renderer.info.programs ?? [])];

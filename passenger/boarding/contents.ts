@@ -27,13 +27,14 @@ export function createContents() {
       const words = windowWords({phase, ride});
       write('boarding-heading', words.heading);
       write('boarding-copy', words.copy, '');
+      if (phase !== 'boarding') return; // the rest goes as it stands
+
       write('boarding-identity-label', words.identityLabel);
       write('boarding-vehicle-number', words.number);
       write('boarding-plate', words.registration, 'boarding-registration-detail');
       write('boarding-vehicle-model', words.model);
       write('boarding-pin-digits', words.pin, 'boarding-pin');
 
-      show('boarding-service-status', phase === 'boarding');
       element('boarding-service-status').toggleAttribute('data-quiet', words.freeWaiting === '');
       write('boarding-door-note', words.freeWaiting);
 
@@ -41,7 +42,7 @@ export function createContents() {
       write('boarding-route-destination', words.destination, 'boarding-route');
       if (words.destination) drawRoute(ride.route_geometry);
 
-      show('boarding-find-vehicle', phase === 'boarding' && page.OstrelFindVehicle?.canOpen?.() === true);
+      show('boarding-find-vehicle', page.OstrelFindVehicle?.canOpen?.() === true);
     },
 
     forgetRoute(): void {

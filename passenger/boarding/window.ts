@@ -114,7 +114,11 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
       focusBefore = document.activeElement;
       frame.hidden = false;
     }
-    if (phase === 'departing' && frame.dataset['phase'] !== 'departing') keepHeights();
+    if (phase !== 'boarding' && frame.dataset['phase'] === 'boarding') {
+      keepHeights();
+      const controls = frame.querySelector('.boarding-controls');
+      if (controls?.contains(document.activeElement)) element('boarding-heading').focus({preventScroll: true});
+    }
     frame.dataset['phase'] = phase;
     screen.dataset['boarding'] = phase;
     if (view.handoff) frame.dataset['handoff'] = view.handoff;

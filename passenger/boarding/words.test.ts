@@ -39,8 +39,5 @@ test('once the ride starts only the way is told', () => {
   expect(windowWords({phase: 'departing', ride: record})).toMatchObject({
     heading: 'Потегляме',
     copy: 'Към Мол Пловдив',
-    pin: '',
-    freeWaiting: '',
-    destination: '',
   });
 });

@@ -22,7 +22,7 @@ export function windowWords({phase, ride}: {phase: BoardingView['phase']; ride: 
   const numbered = Number.isInteger(fleet);
   const destination = nameOf(ride.dropoff);
   const free = ride.waiting?.free_wait_min;
-  const told = boards && typeof free === 'number' && Number.isFinite(free) && free > 0;
+  const told = typeof free === 'number' && Number.isFinite(free) && free > 0;
 
   return {
     heading: boards ? 'Колата пристигна' : 'Потегляме',
@@ -31,9 +31,9 @@ export function windowWords({phase, ride}: {phase: BoardingView['phase']; ride: 
     number: numbered ? `№${fleet}` : plate || 'Твоето такси',
     registration: (numbered && plate) || '',
     model: page.VehiclePresentation?.modelLabel(vehicle) ?? '',
-    pin: (boards && ride.pickup_pin) || '',
+    pin: ride.pickup_pin || '',
     freeWaiting: told ? `Безплатно изчакване до ${free} мин.` : '',
     from: nameOf(ride.pickup) || 'Място на вземане',
-    destination: boards ? destination : '',
+    destination,
   };
 }

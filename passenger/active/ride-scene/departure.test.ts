@@ -13,7 +13,7 @@ const CAR = {lat: 42.14, lng: 24.75};
 const BOX = {x: 195, y: 300, vehicleWidthPx: 60, vehicleHeightPx: 90};
 
 /** The window opens over the waiting car, the ride begins beneath it, and the map is let draw again. */
-async function departing() {
+async function departing({moved = 0} = {}) {
   const geometry: [number, number][] = [0, 500].map(metres => [CAR.lat + metres / 111_320, CAR.lng]);
   const made = await rideScene({snapshot: () => ({route: {geometry, approximate: false}})});
   const {scene} = made;
@@ -26,6 +26,7 @@ async function departing() {
   await pass(3000);
   const boarding = made.map.camera;
   scene.setCovered(true);
+  if (moved) scene.position(fixAt({...CAR, lat: CAR.lat + moved}));
   scene.setRide(rideRecord({status: 'in_progress'}));
   scene.setCovered(false);
   await pass(100);
@@ -42,6 +43,15 @@ test('the ride map takes over once its own car can be drawn, and says so cheaply
   expect(scene.departureReadiness('r_2')).toBe('unavailable');
   scene.stopFollow();
   expect(scene.departureReadiness('r_1')).toBe('unavailable');
+});
+
+test('a car that moved on beneath the window is held where the waiting one was on the screen', async () => {
+  const {scene, map, boarding} = await departing({moved: 0.0003});
+  scene.model.ready = true;
+  scene.prepareDepartureHandoff('a');
+  const moved = (scene.car.pose?.lat ?? 0) - CAR.lat;
+  expect(moved).toBeGreaterThan(0.0002);
+  expect(map.camera.center[1] - boarding.center[1]).toBeCloseTo(moved, 6);
 });
 
 test('the map holds the picture of the waiting car, tells where it draws it, and rises from there', async () => {

@@ -13,6 +13,8 @@ export class Departure {
   readonly #scene: Scene;
   /** Names the assignment; while it is there, the car's layer tells where it draws the car. */
   identity: unknown = null;
+  /** Where the car was drawn when something covered the map: the camera looks there until it is seen again. */
+  lastSeen: VehiclePose | null = null;
   #camera: DepartureCamera | null = null;
   #projection: VehicleScreenBox | null = null;
   #onFrame: ((anchor: DepartureAnchor) => void) | null = null;

@@ -147,7 +147,8 @@ export class RideFeed {
       view.phaseResumed = false;
       // The boarding window lies over the map: the camera leaves from here when it is seen again. A window that was there
       // before the map has covered a camera that never went to the car.
-      view.phaseOrigin = ride.status === 'in_progress' && scene.covered && taxi.framed ? origin : null;
+      const beneath = ride.status === 'in_progress' && scene.covered && taxi.framed;
+      view.phaseOrigin = beneath && origin ? {...origin, pose: departure.lastSeen ?? origin.pose} : null;
       if (origin && scene.isVisible()) view.startReturn(origin);
     }
     scene.options.onEta?.(null, null);

@@ -234,6 +234,7 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override setCovered(covered: boolean): void {
     if (this.covered && !covered) this.view.uncover();
+    if (!this.covered && covered) this.departure.lastSeen = this.car.pose;
     super.setCovered(covered);
   }
 

@@ -7,6 +7,9 @@ import {mapMotion} from './motion.ts';
 
 /** Between the label and the edges of the map, px. */
 export const DESTINATION_LABEL_MARGIN = 12;
+const FOOT = 56; // px from the place to the label above it
+const UNDER_HEADER = 10; // px that a label may rise above the clear part of the map, which begins so far below the buttons
+const AGAIN = 6; // px more that it needs to come back
 
 /**
  * How far the label slides aside so that it stays on the map while its flag keeps the place; null when the flag itself
@@ -33,6 +36,7 @@ export class DestinationFlag {
   // Sizes come from observations: the label is placed on every frame of a camera move and must not ask the layout.
   #viewport = 0;
   #width = 0;
+  #height = 0;
   #shift: number | null = null;
   #outside = false;
   #animations: Animation[] = [];
@@ -94,8 +98,10 @@ export class DestinationFlag {
   placeLabel(): void {
     const label = this.#label;
     if (!label?.textContent || !this.#target || !this.#width || !this.#viewport) return;
-    const {x} = this.#map.project([this.#target.lng, this.#target.lat]);
-    const shift = labelShift(x, this.#viewport, this.#width);
+    const {x, y} = this.#map.project([this.#target.lng, this.#target.lat]);
+    const top = (this.#scene.camera.cameraPadding?.top ?? Number.NEGATIVE_INFINITY) - UNDER_HEADER;
+    const covered = y - FOOT - this.#height < top + (this.#outside ? AGAIN : 0);
+    const shift = covered ? null : labelShift(x, this.#viewport, this.#width);
     const outside = shift === null;
     if (outside !== this.#outside) {
       this.#outside = outside;
@@ -116,7 +122,9 @@ export class DestinationFlag {
           const room = Math.max(1, contentRect.width - 2 * DESTINATION_LABEL_MARGIN);
           label.style.setProperty('--flag-label-max', `${room}px`);
         } else if (!this.#outside) {
-          this.#width = borderBoxSize?.[0]?.inlineSize ?? label.offsetWidth; // a hidden label has none
+          // a hidden label has none
+          this.#width = borderBoxSize?.[0]?.inlineSize ?? label.offsetWidth;
+          this.#height = borderBoxSize?.[0]?.blockSize ?? label.offsetHeight;
         }
       }
       this.placeLabel();

@@ -35,7 +35,14 @@ import type {Scene} from './scene.ts';
 type Road = readonly LngLat[];
 
 const APPROACH_ROUTE_SAMPLES = 48;
-const FLAG = 66; // px
+
+/** px of height that the panels leave, between which the flag gets room for its label below the header. */
+const TALL = {from: 200, to: 300};
+/** px between the map's edge, or the header, and the view of car and pickup, whose flag stands above its place. */
+const FLAG = {low: 12, tall: 18};
+const BUTTONS = 44; // px by which the map's buttons reach further into the view on its left
+/** px of height in which car and pickup find room together; in less, only the car is shown. */
+const PAIR = {from: 110, to: 160};
 
 interface Measured {
   context: FollowContext;
@@ -195,9 +202,11 @@ export class RideComposition {
       ...context,
     };
     const follow = passengerFollowCamera({...behind, near});
-    const pair = {follow, pose, target: content.target, width, height, insets: belowFlag(insets, height)};
+    const room = insets && flagRoom(insets, height);
+    const pair = {follow, pose, target: content.target, width, height, insets: room};
 
-    if (near && ride?.status === 'assigned') {
+    const together = room ? smoothUnit((height - room.top - room.bottom - PAIR.from) / (PAIR.to - PAIR.from)) : 1;
+    if (near && together > 0 && ride?.status === 'assigned') {
       const cityOverview = rendering.cityOverview();
       const distance = this.targetDistance(pose);
       const approach = {
@@ -213,10 +222,12 @@ export class RideComposition {
       const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};
       const aside = turnsAway(follow.bearing, pose, content.target, distance);
       const overview = aside > 0 && far < 1 ? passengerApproachOverview(approach) : null;
-      if (!overview) return {frame: options, framing, far};
-      const frame = {...blendCameraFrames(options, overview, aside)};
+      if (!overview && together === 1) return {frame: options, framing, far};
+      const both = overview ? blendCameraFrames(options, overview, aside) : options;
+      const frame = {...blendCameraFrames(follow, both, together)};
       keepApproachCarVisible(frame, pose, width, height);
-      return {frame, framing: 'overview', far: far + (1 - far) * aside};
+      const wide = overview ? far + (1 - far) * aside : far;
+      return {frame, framing: overview ? 'overview' : framing, far: wide * together};
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
       const frame = passengerPickupCamera(pair);
@@ -291,11 +302,13 @@ export class RideComposition {
   }
 }
 
-/** The pickup's flag stands above its place, and its label should not end up below the header. */
-function belowFlag(insets: Insets | null, height: number): Insets | null {
-  if (!insets) return null;
-  const room = Math.max(0, height - insets.top - insets.bottom);
-  return {...insets, top: insets.top + Math.min(FLAG, room / 4)};
+/**
+ * The part of the map in which the places of a ride should lie, so that neither they nor their flags end up below
+ * buttons. A low view can't spare the header's strip: there the flag rises between its buttons.
+ */
+export function flagRoom(insets: Insets, height: number): Insets {
+  const tall = smoothUnit((height - insets.top - insets.bottom - TALL.from) / (TALL.to - TALL.from));
+  return {...insets, top: FLAG.low + (insets.top + FLAG.tall - FLAG.low) * tall, left: insets.left + BUTTONS};
 }
 
 /**

@@ -8,9 +8,11 @@ import {
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute, validPosition} from '../route/geometry.ts';
 import type {CameraFrame, DisplayMode, FitOptions, LatLng, LatLngPair, RideViewMode, VehiclePose} from '../types.ts';
+import {flagRoom} from './composition.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import type {Scene} from './scene.ts';
 
+const AROUND_ROUTE = {top: 40, bottom: 20, side: 24}; // px
 const TO_PICKUP = {zoom: 16.8, ms: 650};
 
 /** With the car, over the whole way, or wherever the passenger looks; and how the camera goes from one to another. */
@@ -66,8 +68,14 @@ export class RideView {
   }
 
   #fit(): FitOptions {
-    const {quality, displayMode, options, camera} = this.#scene;
-    const insets = camera.overviewPadding ?? camera.cameraPadding;
+    const {quality, displayMode, options, camera, car} = this.#scene;
+    const room = camera.cameraPadding && flagRoom(camera.cameraPadding, car.size.height);
+    const insets = room && {
+      top: room.top + AROUND_ROUTE.top,
+      bottom: room.bottom + AROUND_ROUTE.bottom,
+      left: room.left + AROUND_ROUTE.side,
+      right: room.right + AROUND_ROUTE.side,
+    };
     return passengerOverviewCamera({quality, displayMode, native3dOnLow: options.native3dOnLow === true, insets});
   }
 

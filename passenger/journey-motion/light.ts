@@ -12,7 +12,7 @@ const TAP_COUNTS = 1500; // ms after which a tap on the order button sends no ri
 const RING_AFTER = 120; // ms after the tap
 const UNPLACED = 900; // ms that an accepted light stays without a panel to lie on
 const UNSEEN = 2500; // ms that it waits for the car
-const CREDITS = '.maplibregl-ctrl-attrib, .leaflet-control-attribution';
+const CREDITS = '#mobility-map-root .map-credit-line';
 
 /** How the ride panel moves, for the light that moves with it. */
 export interface PanelMove {

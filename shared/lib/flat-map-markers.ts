@@ -24,9 +24,10 @@ export function carIcon(
   });
 }
 
-/** `a` is where the ride begins, anything else where it ends. */
+/** `a` is where the ride begins, `stop` a place on its way, anything else where it ends. */
 export function pinIcon(kind: string): DivIcon {
-  return markerIcon({className: '', size: 26, html: `<div class="${kind === 'a' ? 'pin-a' : 'pin-b'}"></div>`});
+  const name = kind === 'a' || kind === 'stop' ? kind : 'b';
+  return markerIcon({className: '', size: 26, html: `<div class="pin-${name}"></div>`});
 }
 
 function markerIcon({className, size, html}: {className: string; size: number; html: string}): DivIcon {

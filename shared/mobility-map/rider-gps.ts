@@ -226,7 +226,7 @@ export function createRiderGpsLayers() {
       const marks = target.getLayer(JOURNEY_MARKS) ? JOURNEY_MARKS : undefined;
       const grows = !grown && !reducedMotion();
       const size = (shown: number) => (grows ? 0 : shown);
-      target.addSource(id, {type: 'geojson', data: features(position)});
+      target.addSource(id, {type: 'geojson', data: features(position), tolerance: 0});
       target.addLayer(
         {
           id: disc,

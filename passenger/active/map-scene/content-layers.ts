@@ -205,11 +205,16 @@ function addPoints(map: RendererMap): void {
   });
 }
 
-/** The names of the ride's points are read on the ground of either theme. */
+/** On the ground of either theme the pickup is a ring, every other point a dot, and their names can be read. */
 export function inkPoints(map: RendererMap, themeWeight: number): void {
   if (!map.getLayer('journey-point-labels')) return;
   const ink = passengerThemeColor('#e8eaed', '#202d36', themeWeight);
   const halo = passengerThemeColor('#121416', '#f5f7f8', themeWeight);
+  const body = passengerThemeColor('#f4f5f6', '#17191c', themeWeight);
+  const ground = passengerThemeColor('#17191c', '#f4f5f6', themeWeight);
+  const kind = (pickup: string, other: string) => expression('case', ['==', get('kind'), 'pickup'], pickup, other);
+  map.setPaintProperty('journey-point-circles', 'circle-color', when('offerPickup', '#91eab0', kind(ground, body)));
+  map.setPaintProperty('journey-point-circles', 'circle-stroke-color', kind(body, ground));
   map.setPaintProperty('journey-point-labels', 'text-color', ink);
   map.setPaintProperty('journey-point-labels', 'text-halo-color', halo);
 }

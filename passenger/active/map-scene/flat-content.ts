@@ -60,7 +60,7 @@ export class FlatContent {
     this.#replace(
       'points',
       points.filter(validPosition).flatMap(point => {
-        const pin = this.#pin(point, point.kind === 'pickup' ? 'a' : 'b');
+        const pin = this.#pin(point, point.kind === 'pickup' ? 'a' : 'stop');
         return pin ? [pin.on('click', () => this.#scene.emit('pointclick', {point}))] : [];
       }),
     );
@@ -99,7 +99,7 @@ export class FlatContent {
     );
   }
 
-  #pin({lat, lng}: LatLng, kind: 'a' | 'b') {
+  #pin({lat, lng}: LatLng, kind: 'a' | 'b' | 'stop') {
     const icon = page.pinIcon?.(kind);
     return icon ? flatMapWidget().marker([lat, lng], {icon, keyboard: false}) : null;
   }

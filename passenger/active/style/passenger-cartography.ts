@@ -151,7 +151,8 @@ export function mappedEnvironment(style: StyleDraft, operationalDriver: boolean)
               0,
             ),
           },
-      paint: {'fill-opacity': 1},
+      // One lies over the other: a smoothed edge would be seen through what covers it.
+      paint: {'fill-opacity': 1, 'fill-antialias': false},
     },
     {
       id: 'environment-tree-footprints',

@@ -195,6 +195,21 @@ test('a map whose engine never came is replaced by one that can, when asked or w
   expect(screen.called('setRide')).toEqual([[record]]);
 });
 
+test('a device without the drawn map hears nothing of it once the flat one has its streets', () => {
+  screen.show(ride());
+  let speaks = () => {};
+  screen.scene.answers.getFlatMap = () => ({
+    once(_: string, work: () => void) {
+      speaks = work;
+    },
+  });
+  screen.scene.options.onStatus?.('error', 'Картата не се зареди. Опитай отново.');
+  screen.scene.options.onDisplayMode?.('2d', {fallback: true});
+  expect(said('active-map-status')).toContain('Картата не се зареди.');
+  speaks();
+  expect(said('active-map-retry')).toBeNull();
+});
+
 // What lies over it
 
 test('nothing is drawn beneath a cover, and all of them must go', () => {

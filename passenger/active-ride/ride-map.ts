@@ -1,4 +1,5 @@
 import {metresApart} from '../../shared/ground.ts';
+import {whenFlatMapSpeaks} from '../../shared/mobility-map/flat-map-word.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, RideRecord} from '../../shared/records.ts';
 import type {MapRequest, RideSceneProxy} from '../active/types.ts';
@@ -67,7 +68,10 @@ function createActiveScene(work: MapWork): RideSceneProxy | null {
     ...(Number.isFinite(lat) && Number.isFinite(lng) && {center: [lat, lng]}),
     onStatus: activeStatus,
     onEta: activeArrival,
-    onDisplayMode: mode => updateActiveDisplayMode(mode),
+    onDisplayMode(mode, {fallback = false} = {}) {
+      updateActiveDisplayMode(mode);
+      if (fallback) whenFlatMapSpeaks(scene, () => activeStatus('ready', ''));
+    },
     onSatelliteChange: (enabled, label) => page.paintSatelliteButton?.('active-map-satellite', enabled, label),
     onViewMode: updateActiveViewMode,
     onNavigation: updateActiveNavigation,

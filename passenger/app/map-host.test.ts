@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
-import type {MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
+import type {FlatMap, MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
 import {
   paintPassengerGps,
   stopPassengerGpsWatch,
@@ -150,6 +150,22 @@ test('the map’s line tells the oldest trouble, and offers a retry only for a f
   expect(say('error', 'Картата не се зареди.')).toEqual(['Картата не се зареди.', 'Опитай отново']);
   options.onDisplayMode?.('2d', {fallback: true});
   expect(text('passenger-map-status')).toBeNull(); // the flat map is there in its place
+});
+
+test('a failure stays to be read until the flat map in its place has streets, or says why it has none', () => {
+  let speaks = () => {};
+  const flatMap = {
+    once(_: string, work: () => void) {
+      speaks = work;
+    },
+  };
+  nextMap = {getFlatMap: () => flatMap as unknown as FlatMap};
+  mapFor('map');
+  options.onStatus?.('error', 'Картата не се зареди.');
+  options.onDisplayMode?.('2d', {fallback: true});
+  expect(text('passenger-map-status')).toContain('Картата не се зареди.');
+  speaks();
+  expect(text('passenger-map-status')).toBeNull();
 });
 
 test('a failed map starts again, and one whose engine never came is replaced', async () => {

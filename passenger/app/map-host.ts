@@ -1,4 +1,5 @@
 import type {FeatureCollection} from 'geojson';
+import {whenFlatMapSpeaks} from '../../shared/mobility-map/flat-map-word.ts';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
@@ -141,10 +142,7 @@ function paintMessages(): void {
 
 function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
   shell.passengerMapDisplayMode = mode;
-  if (fallback) {
-    messages.delete('error'); // there is a map after all, with a notice and a retry of its own
-    paintMessages();
-  }
+  if (fallback) whenFlatMapSpeaks(shell.passengerMap, () => passengerMapStatus('ready', ''));
   const other = otherMode().toUpperCase();
   const label = `Премини към ${other} карта`;
   const toggle = element('passenger-map-toggle');

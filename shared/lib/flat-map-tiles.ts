@@ -1,6 +1,8 @@
 import type {Coords, DoneCallback, GridLayer, TileEvent, TileLayer} from 'leaflet';
 import type {FlatMapWidget} from './flat-map-widget.ts';
 
+export const SILENT = 'Картовият доставчик не отговаря.';
+
 const TILE = 256; // px
 const ANSWER = 8_000; // ms for one tile of the provider
 const GRID = {
@@ -104,7 +106,8 @@ async function fetchPicture(address: string, signal: AbortSignal): Promise<Blob>
     if (!answer.ok) throw new Error(`Картовият доставчик отказа заявка (${answer.status}).`);
     return await answer.blob();
   } catch (failure) {
-    throw late ? new Error('Картовият доставчик не отговори за 8 секунди.') : failure;
+    if (late) throw new Error('Картовият доставчик не отговори за 8 секунди.');
+    throw failure instanceof TypeError ? new Error(SILENT) : failure; // the browser's own words are for engineers
   } finally {
     clearTimeout(limit);
     signal.removeEventListener('abort', stop);

@@ -1,14 +1,15 @@
 import type {LatLngTuple, Map as LeafletMap, TileLayer} from 'leaflet';
+import {inTime} from '../in-time.ts';
 import {whenFetched} from '../late-script.ts';
 import {page} from '../page-scope.ts';
 import type {FlatMapConfig, PublicConfig} from '../records.ts';
-import {coordinateGrid, verifiedTiles} from './flat-map-tiles.ts';
+import {coordinateGrid, SILENT, verifiedTiles} from './flat-map-tiles.ts';
 import {type FlatMapWidget, flatMapWidget} from './flat-map-widget.ts';
 import {PLOVDIV} from './formats.ts';
 import {esc, icon} from './page.ts';
 import {ostrelAssetUrl} from './release.ts';
 
-const SILENT = 'Картовият доставчик не отговаря.';
+const CONFIGURATION_WAIT = 10_000; // ms
 
 const fetchWidget = whenFetched('/vendor/leaflet.js', () => page.L);
 let widgetSheet: Promise<unknown> | undefined;
@@ -43,9 +44,13 @@ export function loadPublicMapConfig(reload = false): Promise<Partial<FlatMapConf
 }
 
 async function askConfiguration(): Promise<Partial<FlatMapConfig>> {
-  const answer = await fetch('/api/public/config');
-  if (!answer.ok) throw new Error('Не успяхме да заредим настройките на картата.');
-  const config: PublicConfig | null = await answer.json();
+  const ask = async (): Promise<PublicConfig | null> => {
+    const answer = await fetch('/api/public/config');
+    return answer.ok ? answer.json() : Promise.reject(answer);
+  };
+  const config = await inTime(ask(), CONFIGURATION_WAIT).catch(() => {
+    throw new Error('Не успяхме да заредим настройките на картата.');
+  });
   return config?.map ?? {};
 }
 

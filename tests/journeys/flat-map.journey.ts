@@ -13,10 +13,12 @@ interface Provider {
   status?: number;
   body?: Buffer | string;
   hangs?: boolean;
+  /** The service never answers for the configuration. */
+  unknown?: boolean;
 }
 
 /** The page with a flat map over it, drawn from a provider of the journey's own. */
-async function openFlatMap(page: Page, {map, status = 200, body = PICTURE, hangs = false}: Provider) {
+async function openFlatMap(page: Page, {map, status = 200, body = PICTURE, hangs = false, unknown = false}: Provider) {
   const asked = {tiles: 0, configurations: 0};
   await page.route('https://tiles.example/**', route => {
     asked.tiles++;
@@ -26,6 +28,7 @@ async function openFlatMap(page: Page, {map, status = 200, body = PICTURE, hangs
   await page.goto('/');
   await page.route('**/api/public/config', route => {
     asked.configurations++;
+    if (unknown) return;
     return route.fulfill({json: {map}});
   });
   await addMap(page);
@@ -70,6 +73,7 @@ test('streets are drawn from tiles that loaded, and what data says stays text', 
 });
 
 for (const {provider, reason, tiles} of [
+  {provider: {map: {}, unknown: true}, reason: 'Не успяхме да заредим настройките на картата.', tiles: false},
   {
     provider: {map: {unavailable_reason: 'Картата е в профилактика.'}},
     reason: 'Картата е в профилактика.',

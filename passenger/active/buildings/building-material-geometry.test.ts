@@ -72,12 +72,13 @@ test('copies of a house from two tiles meet in the very same points and overlap 
   if (!west || !east) throw new Error('The house has no mesh');
 
   const seam = west.materialClip?.east;
-  const onSeam = ({vertices}: typeof west) =>
-    new Set(wallsOf(vertices).flatMap(({x, y, z}) => (x === seam ? [`${y} ${z}`] : [])));
+  const onSeam = ({walls}: typeof west) =>
+    new Set(verticesOf(walls).flatMap(({x, y, z}) => (x === seam ? [`${y} ${z}`] : [])));
   expect(onSeam(west).size).toBe(6); // foot, top and diagonal of two walls
   expect(onSeam(east)).toEqual(onSeam(west));
-  expect(verticesOf(west.vertices).every(({x}) => x <= (seam ?? 0))).toBe(true);
-  expect(verticesOf(east.vertices).every(({x}) => x >= (seam ?? 0))).toBe(true);
+  const all = ({walls, roof}: typeof west) => [...verticesOf(walls), ...verticesOf(roof)];
+  expect(all(west).every(({x}) => x <= (seam ?? 0))).toBe(true);
+  expect(all(east).every(({x}) => x >= (seam ?? 0))).toBe(true);
 });
 
 test('the line along which a tile cut a house is no wall, and a wall on the tile’s very edge is one', () => {
@@ -114,7 +115,7 @@ test('walls face away from the house, in its courtyard too and whichever way its
 test('a rounded corner is shaded as one curve', () => {
   const part = prepareBuildingMaterial(tileHouse(box(4000, 4000, 4100, 4100)));
   const normals = new Map<string, Set<string>>();
-  for (const {x, y, normal} of wallsOf(part?.vertices ?? new Float32Array())) {
+  for (const {x, y, normal} of verticesOf(part?.walls ?? new Float32Array())) {
     const place = `${x} ${y}`;
     normals.set(place, (normals.get(place) ?? new Set()).add(normal.map(value => value.toFixed(5)).join()));
   }
@@ -128,7 +129,7 @@ test('ranges name their parts by the sorted keys, those without a mesh included'
   const high = house({render_height: 30}, box(50, 0, 60, 10));
   const {parts, partRanges, vertices} = buildingMaterialGeometry([high, broken, low, high]);
   expect(parts).toBe(3);
-  expect(partRanges.map(({keyIndex}) => keyIndex)).toEqual([0, 3, 3]); // "10" < "2" < "30"
+  expect(partRanges.map(({keyIndex}) => keyIndex)).toEqual([0, 3, 3, 0, 3, 3]); // walls and roofs, "10" < "2" < "30"
   const last = partRanges.at(-1);
   expect((last?.first ?? 0) + (last?.count ?? 0)).toBe(vertices.length / BUILDING_MATERIAL_STRIDE);
 });

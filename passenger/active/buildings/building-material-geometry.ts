@@ -4,7 +4,7 @@ import {BUILDING_MATERIAL_STRIDE, type PreparedBuildingPart, prepareBuildingMate
 import {type BuildingPart, buildingMaterialFeatureKey} from './building-parts.ts';
 import {buildingRoofLightingSteps} from './building-roof-lighting.ts';
 
-/** Vertices of one part within the batch. */
+/** Vertices of one part's walls or of its roof within the batch. */
 export interface BatchRange {
   /** Place of the part's key among the sorted keys of all that the batch was built from. */
   keyIndex: number;
@@ -12,7 +12,10 @@ export interface BatchRange {
   count: number;
 }
 
-/** The whole coat as one list of triangles: first the parts, then the light on their roofs. */
+/**
+ * The whole coat as one list of triangles: all walls, then all roofs, then the light on these. Where two houses of one
+ * height meet, a wall would else show as a dotted line on its neighbour's roof.
+ */
 export interface BuildingMaterialBatch {
   vertices: Float32Array<ArrayBuffer>;
   parts: number;
@@ -99,7 +102,11 @@ export function* buildingMaterialGeometrySteps(
   const partRanges: BatchRange[] = [];
   let roofShoulderTriangles = 0;
   for (const {part, identity} of records) {
-    partRanges.push(append(part.vertices, identity));
+    partRanges.push(append(part.walls, identity));
+    yield;
+  }
+  for (const {part, identity} of records) {
+    partRanges.push(append(part.roof, identity));
     roofShoulderTriangles += part.roofShoulderTriangles;
     yield;
   }

@@ -70,7 +70,7 @@ test('a house that goes is gone in the next picture, and its neighbours stay', a
   city.moving = true; // so that the new mesh takes its time
   city.fire('sourcedata', tileEvent());
   const parts = frame();
-  expect(parts).toHaveLength(2);
+  expect(parts).toHaveLength(3); // walls before the gap, those after it with the first roof, and the last roof
   expect(parts.reduce((sum, [, length]) => sum + Number(length), 0)).toBeLessThan(Number(whole));
   await rest();
   expect(frame()).toHaveLength(1);

@@ -13,7 +13,7 @@ import {
 } from './building-body.ts';
 import {PASSENGER_BUILDING_CORNER_METRES, roundedBuildingRings} from './building-corners.ts';
 import {type BuildingPart, standingHeights} from './building-parts.ts';
-import {buildingRoofShoulders, keptShoulders} from './building-roof-shoulders.ts';
+import {buildingRoofShoulders, keptShoulders, widenedShoulder} from './building-roof-shoulders.ts';
 import {keptWalls} from './building-roof-walls.ts';
 import {isCut, ownerTile, type TileSquare, tileSquare, toGrid} from './owner-tile.ts';
 
@@ -27,11 +27,15 @@ export const BUILDING_MATERIAL_STRIDE = 9;
 const SMALL_FACET = Math.max(0.8, 1.6 * PASSENGER_BUILDING_CORNER_METRES); // m
 /** Walls that meet at a sharper angle keep a hard edge between them. */
 const HARD_CORNER = Math.cos((55 * Math.PI) / 180);
+/** How far a roof reaches over its walls. */
+const EAVES = 0.12; // m
 const UP: Normal = [0, 0, 1];
 
 export interface PreparedBuildingPart {
-  /** Roof, walls, shoulders, cut to the owner tile. */
-  vertices: Float32Array<ArrayBuffer>;
+  /** Both cut to the owner tile. */
+  walls: Float32Array<ArrayBuffer>;
+  /** With its shoulders. */
+  roof: Float32Array<ArrayBuffer>;
   materialClip: TileSquare | null;
   /** Whole, also where the mesh is cut. */
   building: BuildingBody;
@@ -55,13 +59,21 @@ export function prepareBuildingMaterial(
     const cuts = positions[r]?.slice(1).map((to, i) => buildingTileCutEdge(positions[r]?.[i] ?? to, to, properties));
     return sidesOf(ring, r > 0, cuts ?? [], rounded);
   });
-  const roof = triangulated(rings);
+  const corners = triangulated(rings);
+  const roof = trianglesOf(rings, corners);
+  const eaves = trianglesOf(
+    rings.map((ring, r) => eavesOf(ring, sidesByRing[r] ?? [])),
+    corners,
+  );
   const shoulders = detailed ? buildingRoofShoulders(rings, sidesByRing, roof) : [];
 
   const materialClip = buildingMaterialTileBounds(properties);
-  const mesh = meshOf({height, base, rings, sidesByRing, roof, shoulders});
-  const vertices = clippedMaterialTriangles(mesh, materialClip);
-  if (!vertices.length) return null;
+  const source = {height, base, rings, sidesByRing, eaves, shoulders};
+  const mesh = {
+    walls: clippedMaterialTriangles(wallMesh(source), materialClip),
+    roof: clippedMaterialTriangles(roofMesh(source), materialClip),
+  };
+  if (!mesh.walls.length && !mesh.roof.length) return null;
   const building: BuildingBody = {
     height,
     base,
@@ -70,19 +82,37 @@ export function prepareBuildingMaterial(
     shoulders: keptShoulders(shoulders),
     bounds: boxOf(rings[0] ?? []),
   };
-  return {vertices, materialClip, building, roofShoulderTriangles: shoulders.length};
+  return {...mesh, materialClip, building, roofShoulderTriangles: shoulders.length};
 }
 
-function triangulated(rings: readonly (readonly GroundPoint[])[]): Triangle[] {
-  const points = rings.flat();
+/**
+ * The roof's own outline. Neighbours round their common wall each to the grid, and between their roofs the wall would
+ * show through as a dotted line.
+ */
+function eavesOf(ring: readonly GroundPoint[], sides: readonly BuildingSide[]): GroundPoint[] {
+  return ring.map((point, i): GroundPoint => {
+    const normals = [sides.at(i - 1), sides[i]].flatMap(side => side?.normal ?? []);
+    const [ax = 0, ay = 0, , bx = ax, by = ay] = normals;
+    const reach = EAVES / Math.max(0.5, 1 + ax * bx + ay * by); // along both normals together
+    return [point[0] + (ax + bx) * reach, point[1] + (ay + by) * reach];
+  });
+}
+
+/** The corners of the roof's triangles, as places among the points of all rings. */
+function triangulated(rings: readonly (readonly GroundPoint[])[]): number[] {
   const holes: number[] = [];
   let start = 0;
   for (const ring of rings) {
     if (start > 0) holes.push(start);
     start += ring.length;
   }
-  const corners = earcut(points.flat(), holes).map(index => points[index] ?? [0, 0]) as GroundPoint[];
-  return Array.from({length: corners.length / 3}, (_, i) => corners.slice(3 * i, 3 * i + 3) as unknown as Triangle);
+  return earcut(rings.flat(2), holes);
+}
+
+function trianglesOf(rings: readonly (readonly GroundPoint[])[], corners: readonly number[]): Triangle[] {
+  const points = rings.flat();
+  const placed = corners.map(index => points[index] ?? [0, 0]) as GroundPoint[];
+  return Array.from({length: placed.length / 3}, (_, i) => placed.slice(3 * i, 3 * i + 3) as unknown as Triangle);
 }
 
 function sidesOf(
@@ -165,11 +195,11 @@ interface MeshSource {
   base: number;
   rings: readonly (readonly GroundPoint[])[];
   sidesByRing: readonly (readonly BuildingSide[])[];
-  roof: readonly Triangle[];
+  eaves: readonly Triangle[];
   shoulders: readonly RoofDetail<ShoulderVertex>[];
 }
 
-function meshOf({height, base, rings, sidesByRing, roof, shoulders}: MeshSource) {
+function wallMesh({height, base, rings, sidesByRing}: MeshSource) {
   const walls = rings.flatMap((ring, r) =>
     (sidesByRing[r] ?? []).flatMap(({startNormal, endNormal, cut}, i) => {
       const [a, b] = [ring[i], ring[(i + 1) % ring.length]];
@@ -177,8 +207,7 @@ function meshOf({height, base, rings, sidesByRing, roof, shoulders}: MeshSource)
       return [{from: {point: a, normal: startNormal}, to: {point: b, normal: endNormal}}];
     }),
   );
-  const {vertices, put} = triangleWriter(roof.length + 2 * walls.length + shoulders.length, base);
-  for (const triangle of roof) for (const point of triangle) put({point, normal: UP}, height);
+  const {vertices, put} = triangleWriter(2 * walls.length, base);
   for (const {from, to} of walls) {
     put(from, base);
     put(to, base);
@@ -187,7 +216,13 @@ function meshOf({height, base, rings, sidesByRing, roof, shoulders}: MeshSource)
     put(to, base);
     put(to, height);
   }
-  for (const triangle of shoulders) for (const vertex of triangle) put(vertex, height);
+  return vertices;
+}
+
+function roofMesh({height, base, eaves, shoulders}: MeshSource) {
+  const {vertices, put} = triangleWriter(eaves.length + shoulders.length, base);
+  for (const triangle of eaves) for (const point of triangle) put({point, normal: UP}, height);
+  for (const triangle of shoulders) for (const vertex of triangle) put(widenedShoulder(vertex, EAVES), height);
   return vertices;
 }
 
@@ -197,7 +232,9 @@ export function roofDetailMesh(
   {building, materialClip}: PreparedBuildingPart,
 ): Float32Array<ArrayBuffer> {
   const {vertices, put} = triangleWriter(triangles.length, building.base);
-  for (const triangle of triangles) for (const vertex of triangle) put(vertex, building.height);
+  for (const triangle of triangles) {
+    for (const vertex of triangle) put({...vertex, ...widenedShoulder(vertex, EAVES)}, building.height);
+  }
   return clippedMaterialTriangles(vertices, materialClip);
 }
 

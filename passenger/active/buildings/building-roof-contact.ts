@@ -3,6 +3,7 @@ import {
   boxesMeet,
   clamp,
   type GroundPoint,
+  type Normal,
   type RoofDetail,
   type RoofDetailVertex,
 } from './building-body.ts';
@@ -104,10 +105,13 @@ export function buildingRoofContact(
     ...buildingRoofSurfaceAt(receiver, walls, point),
     keyVisibility: 1,
   });
-  for (const {a, b, normal} of walls) {
-    const offset = ([x, y]: GroundPoint, metres: number) => [x + normal[0] * metres, y + normal[1] * metres] as const;
+  const offset = ([x, y]: GroundPoint, [outX, outY]: Normal, metres: number) =>
+    [x + outX * metres, y + outY * metres] as const;
+  for (const {a, b, outwards} of walls) {
+    const [atA, atB] = outwards;
     for (const [near, far] of BANDS) {
-      for (const [p, q, r] of piecesOf([offset(a, near), offset(b, near), offset(b, far), offset(a, far)])) {
+      const band = [offset(a, atA, near), offset(b, atB, near), offset(b, atB, far), offset(a, atA, far)];
+      for (const [p, q, r] of piecesOf(band)) {
         const piece = [shade(p), shade(q), shade(r)] as const;
         if (piece.some(({occlusion}) => occlusion < 0.9999)) triangles.push(piece);
       }

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import type {BuildingBody, GroundPoint} from './building-body.ts';
+import {type BuildingBody, cross, type GroundPoint} from './building-body.ts';
 import {prepareBuildingMaterial} from './building-part-mesh.ts';
 import type {BuildingPart} from './building-parts.ts';
 import {buildingRoofContact, buildingRoofSurfaceAt, buildingRoofWallIndexSteps} from './building-roof-contact.ts';
@@ -55,6 +55,23 @@ test.each([
   const {occlusionAt, contactTriangles} = roofAmong(westOf(height));
   expect(occlusionAt([away, 15])).toBeCloseTo(light, 3);
   expect(contactTriangles.length > 0).toBe(height > 10.05);
+});
+
+test('around the rounded corner of a higher house the strip has no gaps', () => {
+  const tower = tileHouse(box(4000, 4000, 4100, 4100), undefined, {render_height: 20});
+  const {west, south} = bodyOf(tower).bounds;
+  const roof = bodyOf(house({render_height: 10}, box(west - 5, south - 5, west + 20, south + 20)));
+  const {triangles} = buildingRoofContact(roof, finished(buildingRoofWallIndexSteps([roof, bodyOf(tower)])));
+  const isCovered = ([x, y]: GroundPoint) =>
+    triangles.some(([a, b, c]) => {
+      const sides = [cross(a.point, b.point, [x, y]), cross(b.point, c.point, [x, y]), cross(c.point, a.point, [x, y])];
+      return sides.every(side => side >= 0) || sides.every(side => side <= 0);
+    });
+  for (let degrees = 0; degrees <= 90; degrees += 3) {
+    const angle = (degrees * Math.PI) / 180;
+    const place = [west + 0.9 - 2.2 * Math.cos(angle), south + 0.9 - 2.2 * Math.sin(angle)] as const;
+    expect([degrees, isCovered(place)]).toEqual([degrees, true]);
+  }
 });
 
 test('a corner between two walls is as dark as the darker of them', () => {

@@ -96,8 +96,8 @@ function wallSignatures() {
   const of = (wall: RoofWall): string => {
     let text = texts.get(wall);
     if (text === undefined) {
-      const {a, b, normal, height, base} = wall;
-      text = JSON.stringify([a, b, normal, height, base]);
+      const {a, b, outwards, height, base} = wall;
+      text = JSON.stringify([a, b, outwards, height, base]);
       texts.set(wall, text);
     }
     return text;

@@ -16,6 +16,9 @@ export const PASSENGER_ROOF_SHOULDER_METRES = 0.7;
 /** How far the light sees the roof lean outwards at its very edge, in degrees. The roof itself stays flat. */
 export const PASSENGER_ROOF_SHOULDER_ANGLE = 32;
 
+/** How far a normal leans out at the very edge. */
+const EDGE_LEAN = Math.sin((PASSENGER_ROOF_SHOULDER_ANGLE * Math.PI) / 180);
+
 const TINY = 1e-8;
 const INSIDE = 1e-7; // of a triangle's share; a point on an edge belongs to both sides
 
@@ -121,6 +124,14 @@ export function buildingRoofShoulders(
       return undivided(band, piecesOf(band)).map(([a, b, c]) => [shade(a), shade(b), shade(c)] as const);
     });
   });
+}
+
+/** The same shoulder on a roof that reaches so many metres further. */
+export function widenedShoulder({point, normal}: ShoulderVertex, metres: number): ShoulderVertex {
+  const [x, y] = normal;
+  const lean = Math.hypot(x, y);
+  if (lean < EDGE_LEAN - 1e-4) return {point, normal}; // not at the edge
+  return {point: [point[0] + (x / lean) * metres, point[1] + (y / lean) * metres], normal};
 }
 
 interface RoofEdge {

@@ -17,6 +17,8 @@ export interface RoofWall {
   b: GroundPoint;
   /** Out of the building. */
   normal: Normal;
+  /** In which direction its light leaves either end, so that the walls of a rounded corner share theirs. */
+  outwards: readonly [atA: Normal, atB: Normal];
   length: number;
   height: number;
   base: number;
@@ -31,33 +33,40 @@ export interface RoofWallIndex<Wall extends RoofWall = RoofWall> {
   query(receiver: BuildingBody): Wall[];
 }
 
+/** Numbers of a kept wall: its two ends, and the outward direction at each. */
+const WALL = 8;
+
 /** All walls of a body, save where the tile cut it and what is too short to have a direction. */
 export function keptWalls(
   rings: readonly (readonly GroundPoint[])[],
   sidesByRing: readonly (readonly BuildingSide[])[],
 ): Float64Array {
-  const ends: number[] = [];
+  const kept: number[] = [];
   rings.forEach((ring, r) => {
-    sidesByRing[r]?.forEach(({normal, cut}, i) => {
+    sidesByRing[r]?.forEach(({normal, cut, startNormal, endNormal}, i) => {
       const a = ring[i];
       const b = ring[i + 1] ?? ring[0];
       if (!a || !b || !normal || cut) return;
       const isAhead = normal[0] * (b[1] - a[1]) > normal[1] * (b[0] - a[0]);
-      ends.push(...(isAhead ? a : b), ...(isAhead ? b : a));
+      const [fromX, fromY] = startNormal ?? normal;
+      const [toX, toY] = endNormal ?? normal;
+      kept.push(...(isAhead ? [...a, ...b, fromX, fromY, toX, toY] : [...b, ...a, toX, toY, fromX, fromY]));
     });
   });
-  return Float64Array.from(ends);
+  return Float64Array.from(kept);
 }
 
 export function standingWalls(building: BuildingBody): RoofWall[] {
-  const {height, base, walls: ends} = building;
+  const {height, base, walls: kept} = building;
   const walls: RoofWall[] = [];
-  for (let i = 0; i < ends.length; i += 4) {
-    const a: GroundPoint = [ends[i] ?? 0, ends[i + 1] ?? 0];
-    const b: GroundPoint = [ends[i + 2] ?? 0, ends[i + 3] ?? 0];
-    const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
-    const normal: Normal = [(b[1] - a[1]) / length, (a[0] - b[0]) / length, 0];
-    walls.push({a, b, normal, length, height, base, bounds: boxOf([a, b]), building});
+  for (let i = 0; i < kept.length; i += WALL) {
+    const [ax = 0, ay = 0, bx = 0, by = 0, fromX = 0, fromY = 0, toX = 0, toY = 0] = kept.subarray(i, i + WALL);
+    const a: GroundPoint = [ax, ay];
+    const b: GroundPoint = [bx, by];
+    const length = Math.hypot(bx - ax, by - ay);
+    const normal: Normal = [(by - ay) / length, (ax - bx) / length, 0];
+    const outwards = [[fromX, fromY, 0] as const, [toX, toY, 0] as const] as const;
+    walls.push({a, b, normal, outwards, length, height, base, bounds: boxOf([a, b]), building});
   }
   return walls;
 }

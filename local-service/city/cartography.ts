@@ -1,17 +1,6 @@
 import {streamBeds} from './bridges.ts';
 import {type Chance, chanceFrom} from './chance.ts';
-import {
-  DISTRICTS,
-  FOOTHILLS,
-  ISLANDS,
-  path,
-  RAILWAYS,
-  REGION,
-  RIVER,
-  ROWING_CANAL,
-  STREAMS,
-  VILLAGES,
-} from './geography.ts';
+import {DISTRICTS, FOOTHILLS, ISLANDS, path, RAILWAYS, REGION, RIVER, STREAMS, VILLAGES} from './geography.ts';
 import {inset, landBox, outline} from './mesh.ts';
 import type {Place} from './places.ts';
 import {
@@ -32,7 +21,7 @@ import {
   strip,
   towards,
 } from './plane.ts';
-import {hilltops, openSquares} from './sites.ts';
+import {hilltops, openSquares, rowingCanal} from './sites.ts';
 import {type Block, type Ground, innerLand, type Plan, type Way} from './streets.ts';
 
 export type Properties = Record<string, string | number | boolean>;
@@ -103,7 +92,7 @@ function drawWater({river}: Plan): Sketch[] {
       layer: 'water',
       shape: 'area',
       from: 10,
-      spots: [strip(path(ROWING_CANAL.path), ROWING_CANAL.halfWidth)],
+      spots: [rowingCanal()],
       properties: {class: 'lake'},
     },
     {

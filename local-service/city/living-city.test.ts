@@ -5,7 +5,7 @@ import {describe, expect, it} from 'vitest';
 import {COURSES, type Course} from '../rides/courses.ts';
 import type {Point} from './city.ts';
 import {createCity} from './living-city.ts';
-import {cross, minus, type Spot} from './plane.ts';
+import {between, cross, holds, minus, type Spot} from './plane.ts';
 
 const city = createCity();
 const CENTRE = {z: 14, x: 9318, y: 6073};
@@ -66,6 +66,18 @@ describe('tiles', () => {
       }),
     );
     expect(crossed.map(({id}) => id)).toEqual([]);
+  });
+
+  it('lead no footpath across the rowing canal', () => {
+    const west = decode('basemap', 14, 9316, 6072);
+    const lines = (name: string, kind: string) =>
+      [...features(west, name)]
+        .filter(({properties}) => properties['class'] === kind)
+        .flatMap(feature => feature.loadGeometry().map(line => line.map(({x, y}): Spot => [x, y])));
+    const [canal = []] = lines('water', 'lake');
+    const paths = lines('transportation', 'path');
+    const isWet = (line: Spot[]) => line.slice(1).some((spot, i) => holds(canal, between(line[i] ?? spot, spot, 0.5)));
+    expect([canal.length > 3, paths.length > 0, paths.filter(isWet)]).toEqual([true, true, []]);
   });
 
   it('keep the tunnel for the maps that draw it beneath the houses', () => {

@@ -1,6 +1,20 @@
 import type {Building} from './buildings.ts';
-import {TEPES} from './geography.ts';
-import {add, at, type Box, boxOf, centreOf, Grid, holds, overlap, type Spot, scale, spotAt, towards} from './plane.ts';
+import {path, ROWING_CANAL, TEPES} from './geography.ts';
+import {
+  add,
+  at,
+  type Box,
+  boxOf,
+  centreOf,
+  Grid,
+  holds,
+  overlap,
+  type Spot,
+  scale,
+  spotAt,
+  strip,
+  towards,
+} from './plane.ts';
 
 /**
  * Buildings that everybody knows, at their real places and of their real size: lng, lat, turn in degrees, length, width,
@@ -159,6 +173,8 @@ export const openSquares = (): {kind: string; ring: Spot[]}[] =>
       ring: kind === 'fountain' || kind === 'amphitheatre' ? oval(place, long, wide, 22) : box(place, long, wide),
     };
   });
+
+export const rowingCanal = (): Spot[] => strip(path(ROWING_CANAL.path), ROWING_CANAL.halfWidth);
 
 const ROOM = 7; // m between a landmark and the houses next to it
 

@@ -40,7 +40,7 @@ import {
   strip,
   towards,
 } from './plane.ts';
-import {createClearing, hilltops, openSquares, raiseSites, siteRings} from './sites.ts';
+import {createClearing, hilltops, openSquares, raiseSites, rowingCanal, siteRings} from './sites.ts';
 import {createWeaver} from './weaver.ts';
 
 export interface Way {
@@ -305,10 +305,7 @@ function carve(ways: Way[]): Way[] {
   const open = openSquares().filter(({kind}) => kind === 'amphitheatre');
   const cleared = createClearing([...siteRings(raiseSites()), ...open.map(({ring}) => ring), ...hilltops()], 4);
   const pools = openSquares().filter(({kind}) => kind === 'fountain');
-  const wet = createClearing(
-    pools.map(({ring}) => ring),
-    1,
-  );
+  const wet = createClearing([...pools.map(({ring}) => ring), rowingCanal()], 1);
   return ways.flatMap(way => {
     const stops = (spot: Spot) => cleared([spot]) || (way.kind === 'path' && wet([spot]));
     const runs: Spot[][] = [[]];

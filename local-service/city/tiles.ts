@@ -145,7 +145,7 @@ export function createTiles({drawings, blocks, landmarks, cleared}: TileOptions)
 
 export type Tiles = ReturnType<typeof createTiles>;
 
-/** Large or tall enough to be seen over the whole city. */
+/** Tall, or large and not flat: all halls of an industrial estate would make a quilt of it. */
 const showsFromAfar = ({properties}: Feature) => properties?.['city_overview'] === true;
 
 export function buildingFeature({id, source, part, parts, height, from}: Building): Feature {
@@ -155,7 +155,7 @@ export function buildingFeature({id, source, part, parts, height, from}: Buildin
     render_height: height,
     render_min_height: from,
     hide_3d: false,
-    city_overview: size > 420 || height > 20,
+    city_overview: height > 20 || (size > 420 && height >= 11),
     source_feature_id: `way:${source}`,
     source_geometry_part: part,
   };

@@ -245,6 +245,24 @@ test('the road ahead is told also by a phone clock that is a second late', async
   expect(heard('turn').at(-1)).toEqual([{direction: 'straight', distanceM: null, remainingM: expect.closeTo(600, 0)}]);
 });
 
+test('once the line is back, or the map seen again, nothing waits for an answer that was lost', async () => {
+  const answers: ((snapshot: NavigationSnapshot) => void)[] = [];
+  const {scene, requests, heard} = await rideScene({snapshot: () => new Promise(resolve => answers.push(resolve))});
+  scene.setRide(rideRecord());
+  await pass(5000);
+  scene.connection(false);
+  scene.connection(true);
+  expect(requests).toHaveLength(2);
+  answers[1]?.(snapshotOf());
+  await pass(11_000); // the first one has failed by now
+  expect(heard('status').at(-1)).toEqual(['connection', '']);
+  expect(scene.route.coordinates).toHaveLength(3);
+
+  scene.setCovered(true);
+  scene.setCovered(false);
+  expect(requests).toHaveLength(3);
+});
+
 test('a lost line takes back what only it can vouch for, and the car drives on', async () => {
   const turns = {geometry: STREET, approximate: false};
   const {scene, heard} = await rideScene({snapshot: () => snapshotOf({status: 'in_progress', route: turns})});

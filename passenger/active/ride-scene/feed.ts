@@ -63,7 +63,8 @@ export class RideFeed {
   #reframes = 0;
   #staleReported = 0;
   #expiry: ReturnType<typeof setTimeout> | undefined;
-  #asking = false;
+  /** The question for a snapshot that is under way; one from before a break of the line is given up. */
+  #question: object | null = null;
   #askedAt = 0;
   #approximate = false;
 
@@ -351,9 +352,11 @@ export class RideFeed {
   async refresh(): Promise<void> {
     const scene = this.#scene;
     const {ride, version} = this;
-    if (scene.destroyed || !ride || this.#asking || scene.route.recapRoute) return;
-    const isCurrent = () => !scene.destroyed && version === this.version && !scene.route.recapRoute;
-    this.#asking = true;
+    if (scene.destroyed || !ride || this.#question || scene.route.recapRoute) return;
+    const mine = {};
+    this.#question = mine;
+    const isCurrent = () =>
+      !scene.destroyed && mine === this.#question && version === this.version && !scene.route.recapRoute;
     this.#askedAt = serviceNow();
     try {
       const work = scene.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
@@ -367,8 +370,14 @@ export class RideFeed {
         scene.options.onStatus('connection', FAILED);
       }
     }
-    this.#asking = false;
+    if (mine !== this.#question) return;
+    this.#question = null;
     if (!scene.destroyed && version !== this.version) void this.refresh();
+  }
+
+  /** The passenger looks at the map again: what it has may have grown old meanwhile. */
+  catchUp(): void {
+    if (this.#scene.isVisible() && serviceNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
   #apply(snapshot: NavigationSnapshot, {id}: RideRecord): void {
@@ -412,6 +421,7 @@ export class RideFeed {
   connection(connected: boolean): void {
     const scene = this.#scene;
     if (scene.destroyed) return;
+    if (connected && !this.connected) this.#question = null; // its answer may have been lost
     this.connected = connected;
     scene.options.onStatus('connection', connected ? '' : LOST);
     if (connected) {

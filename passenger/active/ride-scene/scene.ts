@@ -238,6 +238,11 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
     super.setCovered(covered);
   }
 
+  override resize(): void {
+    super.resize();
+    this.feed.catchUp();
+  }
+
   override suspend(): void {
     this.departure.cancel();
     this.view.cancelReturn();

@@ -80,6 +80,9 @@ export function configCopy(config: PassengerAuthConfig): FlowConfig {
   return {...config, legal: {...legal}, google: {...google}, guest: {...guest}, local: {...local}};
 }
 
+const OPAQUE = /^[A-Za-z0-9_-]{43}$/;
+export const isOpaqueToken = (value: unknown): value is string => typeof value === 'string' && OPAQUE.test(value);
+
 export const isVerification = (step: FlowStep) => step === 'phone_verification' || step === 'email_verification';
 
 /** Whether a passenger without an account may register from the present step. */

@@ -1,10 +1,10 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {AccountLinkStatus, BrowserSignInStart, PassengerAuthConfig} from '../../shared/records.ts';
 import {type Attempt, createAttempts} from './attempts.ts';
-import type {GoogleMode} from './flow.ts';
 import {clearGoogleLink, googleBrowser, linkScope, rememberLink} from './google.ts';
 import {knownPassword} from './input.ts';
 import {createNativeLaunch, inIosShell, inNativeShell, nativeBridge, type Surroundings} from './native-shell.ts';
+import type {GoogleMode} from './ways/google.ts';
 
 const BASE = '/api/auth/passenger';
 

@@ -1,8 +1,10 @@
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {AccountLinked, BrowserSignInStart} from '../../shared/records.ts';
 import {createAttempts} from './attempts.ts';
-import {type GoogleMode, type IdentityFlow, isOpaqueToken} from './flow.ts';
+import type {IdentityFlow} from './flow.ts';
+import {isOpaqueToken} from './flow-state.ts';
 import {createNativeLaunch, inIosShell, inNativeShell, nativeBridge, type Surroundings} from './native-shell.ts';
+import type {GoogleMode} from './ways/google.ts';
 
 /*
  * Google opens in a browser and comes back as a new start of the page, with the result in the address's fragment.

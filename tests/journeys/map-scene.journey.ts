@@ -309,6 +309,32 @@ test('a map whose graphics come back in another light is built again, also with 
   expect(seen).toEqual({replaced: true, reports: told});
 });
 
+test('a frame that a covered map draws for its picture has everything that a seen one has', async ({page}) => {
+  await openBench(page);
+  const graded = await page.evaluate(async () => {
+    const seen: boolean[] = [];
+    const scene = bench.open(
+      {displayMode: '3d', zoom: 15},
+      {
+        atmosphere: ({screenGrade}) => ({
+          id: 'grade',
+          type: 'custom',
+          renderingMode: '2d',
+          onAdd() {},
+          onRemove() {},
+          render: () => void seen.push(screenGrade()),
+        }),
+      },
+    );
+    await bench.still(scene);
+    const before = seen.length;
+    scene.setCovered(true);
+    await scene.whenRendered();
+    return [...new Set(seen.slice(before))];
+  });
+  expect(graded).toEqual([true]);
+});
+
 test('a camera that comes closer sees the streets as wide as they are, before their tiles are read again', async ({
   page,
 }) => {

@@ -15,6 +15,7 @@ function styledMap() {
   const regional = {'ostrel:regional-building-lod': true};
   const tile = {source: 'tiles', 'source-layer': 'building'};
   const layers = [
+    {id: 'building-flat-backdrop', type: 'fill', ...tile},
     {id: 'building-flat', type: 'fill', ...tile},
     {id: 'buildings-3d', type: 'fill-extrusion', ...tile, filter: TALL, minzoom: 12, metadata: regional},
     {id: 'names', type: 'symbol', source: 'tiles'},
@@ -65,7 +66,9 @@ test('a curated building stands in place of its counterpart in the tiles', async
   const surface = new BuildingOverrideSurface(map, () => answer(curated({}), curated({source_feature_id: 'way:2'})));
   await surface.ready;
   expect(shown()?.features).toHaveLength(2);
-  expect(order()).toBe('building-flat override-building-flat buildings-3d override-buildings-3d names');
+  expect(order()).toBe(
+    'building-flat-backdrop building-flat override-building-flat buildings-3d override-buildings-3d names',
+  );
   expect(find('override-buildings-3d')).toMatchObject({source: 'building-overrides', minzoom: 14, filter: TALL});
 
   const inTiles = (id: string, properties: object) =>
@@ -75,6 +78,7 @@ test('a curated building stands in place of its counterpart in the tiles', async
   expect(inTiles('buildings-3d', {source_feature_id: 'way:3', render_height: 1})).toBe(false);
   expect(inTiles('buildings-3d', {source_feature_id: 'way:1', zoom: 13})).toBe(true);
   expect(inTiles('building-flat', {source_feature_id: 'way:1', zoom: 13})).toBe(false);
+  expect(inTiles('building-flat-backdrop', {source_feature_id: 'way:1'})).toBe(false);
   expect(inTiles('building-flat', {})).toBe(true);
 
   surface.setQuality('low');
@@ -82,7 +86,7 @@ test('a curated building stands in place of its counterpart in the tiles', async
   expect([visibility('override-building-flat'), visibility('override-buildings-3d')]).toEqual(['visible', 'none']);
   surface.destroy();
   surface.destroy();
-  expect(order()).toBe('building-flat buildings-3d names');
+  expect(order()).toBe('building-flat-backdrop building-flat buildings-3d names');
   expect([find('building-flat')?.filter, find('buildings-3d')?.filter]).toEqual([undefined, TALL]);
 });
 

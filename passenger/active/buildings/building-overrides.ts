@@ -7,6 +7,8 @@ import type {MapRequest, QualityTier, RendererMap, SceneSurface} from '../types.
 const ADDRESS = '/api/public/map/building-overrides';
 const SOURCE = 'building-overrides';
 const BASES = ['building-flat', 'building-contact', 'buildings-overview-3d', 'buildings-3d'] as const;
+/** Draws the same footprints until the finer tiles are there; it needs no copy. */
+const BACKDROP = 'building-flat-backdrop';
 
 /** Below this zoom regional tiles show the whole city as it was surveyed, curated buildings included. */
 const REGIONAL_ZOOM = 14;
@@ -15,7 +17,7 @@ type Visibility = 'visible' | 'none';
 type CuratedPart = Feature<Polygon | MultiPolygon, {source_feature_id: string}>;
 
 interface Base {
-  id: (typeof BASES)[number];
+  id: (typeof BASES)[number] | typeof BACKDROP;
   filter: FilterSpecification | undefined;
   visibility: Visibility;
 }
@@ -42,10 +44,13 @@ export class BuildingOverrideSurface implements SceneSurface {
     this.#isVisible = isVisible;
     map.addSource(SOURCE, {type: 'geojson', data: collection([]), maxzoom: 18, buffer: 64});
     for (const id of BASES) this.#addCopy(id);
+    if (map.getLayer(BACKDROP)) {
+      this.#bases.push({id: BACKDROP, filter: map.getFilter(BACKDROP) ?? undefined, visibility: 'visible'});
+    }
     this.ready = this.#load(request);
   }
 
-  #addCopy(id: Base['id']): void {
+  #addCopy(id: (typeof BASES)[number]): void {
     const map = this.#map;
     const base = map.getLayer(id);
     if (!base) return;
@@ -66,7 +71,7 @@ export class BuildingOverrideSurface implements SceneSurface {
     map.addLayer(copy, this.#place(id));
   }
 
-  #place(id: Base['id']): string | undefined {
+  #place(id: (typeof BASES)[number]): string | undefined {
     if (id === 'buildings-3d') return layerAbove(this.#map, id); // and so below all names
     const above = id === 'buildings-overview-3d' ? ['buildings-3d'] : ['buildings-overview-3d', 'buildings-3d'];
     return above.find(layer => this.#map.getLayer(layer));

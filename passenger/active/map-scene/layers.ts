@@ -9,6 +9,7 @@ import {hasGraphics} from './gpu.ts';
 import {loadOnce} from './load-once.ts';
 import {empty, line} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
+import {drawsNow} from './renderer-map.ts';
 import {statistics} from './statistics.ts';
 
 const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
@@ -48,7 +49,8 @@ export class SceneLayers {
   // What parts ask of the scene.
   readonly #getThemeWeight = () => this.#scene.look.sceneMaterialWeight;
   readonly #getDetailWeight = () => this.#scene.look.cityDetailBlend.weight;
-  readonly #isVisible = () => this.#scene.isVisible();
+  /** A covered map draws no frame but for somebody who wants its picture, and that one is whole. */
+  readonly #isVisible = () => this.#scene.isVisible() || drawsNow(this.#scene.map);
   readonly #isInteracting = () => this.#scene.gestures.mapGestureActive;
 
   /** Once for each renderer map, as soon as its style is there. */
@@ -81,7 +83,7 @@ export class SceneLayers {
           getThemeWeight: () => look.routeThemeWeight,
           getDeckWeight: () => this.bridgeRoads?.motionWeight() ?? 0,
           highQuality: () => scene.highQuality(),
-          isVisible: () => scene.isVisible() && !look.assistanceRouteActive,
+          isVisible: () => this.#isVisible() && !look.assistanceRouteActive,
           onFailure: failure =>
             console.warn(
               'Passenger route animation fallback:',
@@ -113,7 +115,7 @@ export class SceneLayers {
       scene.parts.atmosphere?.({
         rendererPass: true,
         getThemeWeight: this.#getThemeWeight,
-        screenGrade: () => scene.displayMode === '3d' && scene.isVisible(),
+        screenGrade: () => scene.displayMode === '3d' && this.#isVisible(),
         vignette: () => scene.highQuality() && !scene.driver,
         fieldOfView: PASSENGER_FIELD_OF_VIEW,
       });

@@ -143,7 +143,22 @@ export function createRendererMap(scene: MapScene, config: ActiveRideMapConfig):
 
 let unfinished: object | null = null;
 
+/** The map whose frame is being drawn. */
+let drawing: object | null = null;
+
+/** True for what a layer decides inside a frame of this map. */
+export const drawsNow = (map: RendererMap | null): boolean => map !== null && drawing === map;
+
 class SceneRenderer extends Renderer {
+  override _render(time: number): this {
+    drawing = this;
+    try {
+      return super._render(time);
+    } finally {
+      drawing = null;
+    }
+  }
+
   override _setupPainter(): void {
     unfinished = this;
     super._setupPainter();

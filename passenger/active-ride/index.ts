@@ -146,7 +146,5 @@ function bindPageSignals(): void {
   window.visualViewport?.addEventListener('resize', queueActiveViewport);
   // The notice of a lost connection says there how far it moves the buttons at the top.
   new MutationObserver(queueActiveViewport).observe(document.body, {attributeFilter: ['style']});
-  new MutationObserver(() => updateActiveRideThemeColor()).observe(document.documentElement, {
-    attributeFilter: ['data-theme'],
-  });
+  document.addEventListener('themechange', () => updateActiveRideThemeColor());
 }

@@ -1,10 +1,10 @@
+import {type DaylightClock, daylightClock} from '../appearance/daylight-clock.ts';
 import {PASSENGER_DAYLIGHT_VISIBILITY_MAX, plovdivDaylightVisibilityWeight} from '../appearance/daylight-weight.ts';
 import {
   type DetailTransition,
   PASSENGER_CITY_DETAIL_PREP_ZOOM,
   passengerDetailTransition,
 } from '../appearance/scene-detail.ts';
-import {passengerThemeTransition, type ThemeTransition} from '../appearance/theme-transition.ts';
 import {applyPassengerExplorationCartography} from '../style/exploration-cartography.ts';
 import {applyOperationalMapAppearance} from '../style/flat-map-legibility.ts';
 import type {RendererMap, Theme} from '../types.ts';
@@ -23,7 +23,7 @@ const DAYLIGHT = {checked: 60_000, blend: 2400}; // ms
 export class SceneAppearance {
   readonly #scene: MapScene;
   theme: Theme;
-  /** 0 dark to 1 light, as every layer gets it. Daylight never enters it. */
+  /** 0 dark or 1 light, as every layer gets it. Daylight never enters it. */
   sceneMaterialWeight = 0;
   /** Of the renderer's map; a new one starts unprepared. */
   cityDetailBlend: DetailTransition = closeCityClock();
@@ -32,10 +32,10 @@ export class SceneAppearance {
   assistanceRouteActive = false;
 
   readonly #oldPicture = new OldPicture();
-  readonly #daylight: ThemeTransition;
+  readonly #daylight: DaylightClock;
   #nextDaylight = 0;
   #daylightTimer: ReturnType<typeof setTimeout> | undefined;
-  #routeKey = Number.NaN;
+  #routeTheme = Number.NaN;
   #detailKey = '';
   #leanKey = '';
 
@@ -43,7 +43,7 @@ export class SceneAppearance {
     this.#scene = scene;
     this.theme = asTheme(scene.options.theme ?? document.documentElement.dataset['theme'] ?? 'dark');
     if (scene.passenger) this.sceneMaterialWeight = weightOf(this.theme);
-    this.#daylight = passengerThemeTransition(plovdivDaylightVisibilityWeight(), {durationMs: DAYLIGHT.blend});
+    this.#daylight = daylightClock(plovdivDaylightVisibilityWeight(), DAYLIGHT.blend);
     this.updateSceneAppearance();
   }
 
@@ -105,9 +105,8 @@ export class SceneAppearance {
     const {map, loaded, passenger, rendering, route} = this.#scene;
     if (!passenger || !loaded || !map) return;
     this.updateSceneAppearance(now);
-    const routeKey = Math.round(this.routeThemeWeight * 64);
-    if (routeKey !== this.#routeKey) {
-      this.#routeKey = routeKey;
+    if (this.routeThemeWeight !== this.#routeTheme) {
+      this.#routeTheme = this.routeThemeWeight;
       route.applyRouteMaterial({themeOnly: true});
       inkPoints(map, this.routeThemeWeight);
     }
@@ -182,7 +181,7 @@ export class SceneAppearance {
     const zoom = map.getZoom();
     const spatialEnabled = rendering.nativeSpatialEnabled();
     const bands = [zoom < 13.5, zoom >= 14, zoom >= 15.2, zoom < 17.2];
-    const key = [displayMode, spatialEnabled, ...bands, Math.round(this.sceneMaterialWeight * 256)].join('/');
+    const key = [displayMode, spatialEnabled, ...bands, this.sceneMaterialWeight].join('/');
     if (key !== this.#leanKey) {
       this.#leanKey = key;
       applyPassengerExplorationCartography(map, {
@@ -258,7 +257,7 @@ export class SceneAppearance {
   /** The renderer has a new map. */
   enterMap(): void {
     this.cityDetailBlend = closeCityClock();
-    this.#routeKey = Number.NaN;
+    this.#routeTheme = Number.NaN;
     this.#detailKey = '';
     this.#leanKey = '';
   }

@@ -118,7 +118,7 @@ export function addToRenderer(
   onRemoval(() => void map.off('move', blend));
   blend();
 
-  const watch = new MutationObserver(() => {
+  const recolour = () => {
     if (themeNow() === theme) return;
     theme = themeNow();
     map.setPaintProperty('satellite-background', 'background-color', BACKGROUND[theme]);
@@ -127,9 +127,9 @@ export function addToRenderer(
       if (!map.getLayer(id)) continue;
       for (const [name, value] of Object.entries(grades[theme])) map.setPaintProperty(id, name as keyof Grade, value);
     }
-  });
-  watch.observe(document.documentElement, {attributeFilter: ['data-theme']});
-  onRemoval(() => watch.disconnect());
+  };
+  document.addEventListener('themechange', recolour);
+  onRemoval(() => document.removeEventListener('themechange', recolour));
 
   return () => {
     for (const [id, name, scene] of [

@@ -81,10 +81,10 @@ test('close by, only houses without a volume need their footprint', () => {
 });
 
 test('an unchanged view writes nothing, a new style is looked at again', () => {
-  const view: CartographyView = {zoom: 16, follow: false, themeWeight: 0.3, styleRevision: 1};
+  const view: CartographyView = {zoom: 16, follow: false, themeWeight: 1, styleRevision: 1};
   shown(view);
   city.writes.length = 0;
-  shown({...view, zoom: 16.7, themeWeight: 0.301});
+  shown({...view, zoom: 16.7});
   shown({...view, styleRevision: 2});
   expect(city.writes).toEqual([]);
 

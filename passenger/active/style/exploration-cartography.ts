@@ -1,8 +1,9 @@
 import type {Map as RendererMap} from 'maplibre-gl';
 import {PASSENGER_CITY_DETAIL_ZOOM} from '../appearance/scene-detail.ts';
+import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {updatePlaceView} from '../places/passenger-place-viewport.ts';
 import type {DisplayMode} from '../types.ts';
-import {applyFlatMapLegibility, quantisedTheme} from './flat-map-legibility.ts';
+import {applyFlatMapLegibility} from './flat-map-legibility.ts';
 import {passengerNativeLight} from './native-graphite.ts';
 
 export interface CartographyView {
@@ -50,7 +51,7 @@ export function applyPassengerExplorationCartography(map: RendererMap, view: Car
   const flat = displayMode === '2d';
   const exploring = flat || !follow;
   const native = flat || zoom < PASSENGER_CITY_DETAIL_ZOOM;
-  const theme = quantisedTheme(view.themeWeight ?? 0);
+  const theme = sceneThemeWeight(view.themeWeight ?? 0);
   const band = BANDS.filter(from => zoom >= from).length;
 
   let state = seen.get(map);

@@ -5,9 +5,6 @@ import {passengerContextPaint, passengerNativePaint, passengerThemeColor} from '
 import {regionalRoadPaint} from './regional-road-paint.ts';
 import {byZoom, type StyleProperties} from './style-expressions.ts';
 
-/** The theme moves in steps of 1/256, fine enough for the eye and coarse enough to find work already done. */
-export const quantisedTheme = (weight: number) => Math.round(sceneThemeWeight(weight) * 256) / 256;
-
 export interface LegibilityOptions {
   flat?: boolean;
   themeWeight?: number;
@@ -67,7 +64,7 @@ export function applyFlatMapLegibility(map: Writable, options: LegibilityOptions
     states.set(map, state);
   }
 
-  const theme = quantisedTheme(options.themeWeight ?? 0);
+  const theme = sceneThemeWeight(options.themeWeight ?? 0);
   const regionalRoads = passenger && operationalDriver && map.getLayer('roads')?.source === 'regional-streets';
   const key = [theme, flat, passenger, booking, operationalDriver, satellite, volumes, regionalRoads].join(':');
   if (key !== state.key) {

@@ -1,9 +1,11 @@
-import {prewarm, setWorkerUrl} from 'maplibre-gl';
+import {setWorkerUrl} from 'maplibre-gl';
 import {page} from '../page-scope.ts';
+import {startMapWorkers} from './map-workers.ts';
 
 const WORKER = '/shared/maps/map-worker.js';
-setWorkerUrl(page.ostrelAssetUrl?.(WORKER) ?? WORKER);
-prewarm(); // the worker loads while the page still waits for what its first map depends on
+const address = page.ostrelAssetUrl?.(WORKER) ?? WORKER;
+setWorkerUrl(address);
+void startMapWorkers(address); // they load while the page still waits for what its first map depends on
 
 export {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
 export {Scene} from '../../passenger/active/ride-scene/scene.ts';

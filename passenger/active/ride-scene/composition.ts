@@ -230,7 +230,9 @@ export class RideComposition {
       return {frame, framing: overview ? 'overview' : framing, far: wide * together};
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
-      const frame = passengerPickupCamera(pair);
+      // The pickup may lie on any side of a car that stands, also below the header's buttons.
+      const below = insets && {...insets, top: insets.top + FLAG.tall};
+      const frame = passengerPickupCamera({...pair, insets: below});
       if (frame) return {frame, framing: 'pair', far: 0};
     }
     return {frame: follow, framing: 'follow', far: 0};

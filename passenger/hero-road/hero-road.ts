@@ -1,4 +1,4 @@
-import {type MeshStandardMaterial, PlaneGeometry, type ShaderMaterial} from 'three';
+import {LinearMipmapLinearFilter, type MeshStandardMaterial, PlaneGeometry, type ShaderMaterial} from 'three';
 import {Reflector} from 'three/examples/jsm/objects/Reflector.js';
 
 export {heroPresentationPixelRatio} from './pixel-ratio.ts';
@@ -82,7 +82,7 @@ const ROAD_MIRROR = {
       vPlane = uv;
       gl_Position = projectionMatrix * viewMatrix * vec4(vWorld, 1.0);
     }`,
-  // Five taps stand in for the blur of rough asphalt; it grows with the distance, and more along the view than across.
+  // Five taps of a coarser image, in which a grille or a lamp leaves no single bright dots, stand in for the blur of rough asphalt; it grows with the distance, and more along the view than across.
   fragmentShader: /* glsl */ `
     uniform vec3 color;
     uniform sampler2D tDiffuse;
@@ -100,9 +100,9 @@ const ROAD_MIRROR = {
       vec2 blur = vec2(2.2, 3.6) / ${MIRROR_SIZE}.0 * (1.0 + 2.0 * smoothstep(3.0, 16.0, away));
       vec2 wide = vec2(blur.x, 0.0);
       vec2 high = vec2(0.0, blur.y);
-      vec3 mirrored = 0.28 * texture2D(tDiffuse, at).rgb + 0.18 * (
-        texture2D(tDiffuse, at + wide).rgb + texture2D(tDiffuse, at - wide).rgb +
-        texture2D(tDiffuse, at + high).rgb + texture2D(tDiffuse, at - high).rgb);
+      vec3 mirrored = 0.28 * texture2D(tDiffuse, at, 2.0).rgb + 0.18 * (
+        texture2D(tDiffuse, at + wide, 2.0).rgb + texture2D(tDiffuse, at - wide, 2.0).rgb +
+        texture2D(tDiffuse, at + high, 2.0).rgb + texture2D(tDiffuse, at - high, 2.0).rgb);
       float grazing = pow(1.0 - abs(normalize(cameraPosition - vWorld).y), 3.0);
       float alpha = within(0.10, vPlane.x) * within(0.16, vPlane.y)
         * (1.0 - smoothstep(4.0, 16.0, away)) * (0.018 + 0.11 * grazing) * uHeroReflectionStrength;
@@ -126,6 +126,7 @@ export function createHeroRoadReflection(): HeroRoadReflection {
     color: '#ffffff',
     shader: ROAD_MIRROR,
   }) as HeroRoadReflection;
+  Object.assign(reflection.getRenderTarget().texture, {generateMipmaps: true, minFilter: LinearMipmapLinearFilter});
   reflection.name = 'Stationary asphalt reflection';
   reflection.rotation.x = -Math.PI / 2;
   reflection.position.set(1.6, REFLECTION_HEIGHT, 7);

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeAll, beforeEach, expect, test, vi} from 'vitest';
 import {openHistory} from '../app/account/pages.ts';
-import {visibleScreen} from '../app/library.ts';
 import {ride} from '../app/ride/ride.fixture.ts';
 import {go} from '../app/screen-table.ts';
 import {openShell, settled} from '../app/shell.fixture.ts';
 import {booking, shell} from '../app/state.ts';
+import {visibleScreen} from '../page/library.ts';
 import './index.ts';
 
 let server: ReturnType<typeof openShell>;

@@ -4,9 +4,9 @@ import {STATUS_BG} from '../../shared/lib/formats.ts';
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {BookingPoint, RideRecord} from '../../shared/records.ts';
 import type {ShellTools} from '../app/account/pages.ts';
-import {element, show} from '../app/library.ts';
-import {motion} from '../app/neighbours.ts';
-import {isFinished, isLive} from '../app/ride/ride-record.ts';
+import {element, show} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
+import {isFinished, isLive} from '../page/ride-record.ts';
 
 const NONE = `<div class="empty">${icon('route')}<p>Още няма пътувания</p><span class="note">След първия курс тук ще намериш маршрута и разписката.</span></div>`;
 

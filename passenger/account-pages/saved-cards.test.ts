@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import {beforeAll, beforeEach, expect, test, vi} from 'vitest';
 import {openWallet} from '../app/account/pages.ts';
-import {element} from '../app/library.ts';
 import {go} from '../app/screen-table.ts';
 import {openShell, settled} from '../app/shell.fixture.ts';
 import {booking} from '../app/state.ts';
+import {element} from '../page/library.ts';
 import './index.ts';
 
 const VISA = {id: 'c1', brand: 'Visa', last4: '4242'};

@@ -1,7 +1,7 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {Card} from '../../shared/records.ts';
 import type {ShellTools} from '../app/account/pages.ts';
-import {element, messageOf, toast} from '../app/library.ts';
+import {element, messageOf, toast} from '../page/library.ts';
 
 const field = (id: string) => element<HTMLInputElement>(id);
 const FIELDS = ['card-num', 'card-mm', 'card-yy', 'card-cvc'];

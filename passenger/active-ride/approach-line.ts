@@ -1,5 +1,5 @@
 import type {RideRecord} from '../../shared/records.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {activeVisible} from './live-text.ts';
 import {screenMotion} from './state.ts';
 

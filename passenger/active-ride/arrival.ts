@@ -2,7 +2,7 @@ import {fmtMin} from '../../shared/lib/formats.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {paintApproachLine} from './approach-line.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
 import {prefetchArrivalWhenClose} from './ride-map.ts';

@@ -1,5 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
-import {isVisible} from '../app/library.ts';
+import {isVisible} from '../page/library.ts';
 import {mapFailed, paintMapStatus} from './map-status.ts';
 import {active, screenMotion} from './state.ts';
 

@@ -1,7 +1,7 @@
 import {page} from '../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
-import {toast} from '../app/library.ts';
-import {isDriverBound} from '../app/ride/ride-record.ts';
+import {toast} from '../page/library.ts';
+import {isDriverBound} from '../page/ride-record.ts';
 import {activeText, activeVisible} from './live-text.ts';
 
 /* Calling the driver: through the native shell's dialer where there is one, else by a link that the phone takes over. */

@@ -1,5 +1,5 @@
 import {page} from '../../shared/page-scope.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {updateActiveSceneCoverage} from './ride-map.ts';
 import {active, reveal} from './state.ts';
 

@@ -1,5 +1,5 @@
 import {page, publish} from '../../shared/page-scope.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {holdBookingMapForRide} from './booking-map-hold.ts';
 import {callActiveDriver, nativeDialAnswered} from './call-driver.ts';
 import {OstrelBoardingMap} from './departure.ts';

@@ -1,6 +1,6 @@
 import {$} from '../../shared/lib/page.ts';
 import type {DisplayMode} from '../active/types.ts';
-import {element, isVisible} from '../app/library.ts';
+import {element, isVisible} from '../page/library.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
 import {preferredActiveMapMode} from './viewport.ts';

@@ -1,7 +1,7 @@
 import {page} from '../../shared/page-scope.ts';
 import type {MapStatusKind} from '../active/types.ts';
-import {element} from '../app/library.ts';
-import {isFinished} from '../app/ride/ride-record.ts';
+import {element} from '../page/library.ts';
+import {isFinished} from '../page/ride-record.ts';
 import {continueMapHandoff, mapHandoffWaits, revealActiveMap} from './booking-map-hold.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';

@@ -1,9 +1,9 @@
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {element} from '../app/library.ts';
-import type {RideRequest} from '../app/neighbours.ts';
-import {destinationChangeable} from '../app/ride/ride-record.ts';
+import {element} from '../page/library.ts';
+import type {RideRequest} from '../page/neighbours.ts';
+import {destinationChangeable} from '../page/ride-record.ts';
 import {repaintArrival, scopeArrival} from './arrival.ts';
 import {callActiveDriver, setActiveContact} from './call-driver.ts';
 import {closeActiveDetails} from './details.ts';

@@ -2,7 +2,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import type {RideBottomSheet} from '../../shared/ride-bottom-sheet/ride-bottom-sheet.ts';
 import type {LatLng, RideSceneProxy} from '../active/types.ts';
-import type {RideRequest} from '../app/neighbours.ts';
+import type {RideRequest} from '../page/neighbours.ts';
 
 /*
  * The ride screen is one script made of many modules: one for each readout or concern. What more than one of them needs

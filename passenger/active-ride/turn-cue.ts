@@ -1,5 +1,5 @@
 import type {NavigationCue} from '../active/types.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {distanceText} from './ride-words.ts';
 import {queueActiveViewport} from './viewport.ts';

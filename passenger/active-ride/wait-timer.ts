@@ -1,6 +1,6 @@
 import type {RideRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
-import {element, isVisible} from '../app/library.ts';
+import {element, isVisible} from '../page/library.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
 

@@ -1,7 +1,7 @@
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {show, toast, visibleScreen} from './library.ts';
+import {show, toast, visibleScreen} from '../page/library.ts';
 import {fetchRestOfPage} from './rest-of-page.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {openChat, openReceipt, shareRide} from './ride/ride-extras.ts';

@@ -1,7 +1,7 @@
 import {metresApart} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {type ScreenId, visibleScreen} from './library.ts';
+import {type ScreenId, visibleScreen} from '../page/library.ts';
 import {SCREENS} from './screen-table.ts';
 import {booking, type GpsObservation, passengerSession, passengerSessionCurrent, shell} from './state.ts';
 

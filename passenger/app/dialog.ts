@@ -1,5 +1,5 @@
-import {element, visibleScreen} from './library.ts';
-import {motion} from './neighbours.ts';
+import {element, visibleScreen} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
 import {shell} from './state.ts';
 /**
  * Opens the page's one general dialog with the given markup, in place of an open one, and answers its holder. Texts

@@ -1,13 +1,13 @@
 import type {SocketMessage} from '../../shared/lib/live-socket.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideNotification, RideRecord, RideStatus} from '../../shared/records.ts';
+import {isVisible, toast} from '../page/library.ts';
+import {isFinished, isLive} from '../page/ride-record.ts';
 import {notificationFrom, rideFrom} from './answers.ts';
 import {plannedRideEnded} from './booking/planned.ts';
-import {isVisible, toast} from './library.ts';
 import {onChatMessage} from './ride/chat.ts';
 import {renderRatingSummary} from './ride/finish.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
-import {isFinished, isLive} from './ride/ride-record.ts';
 import {onDriverPosition, renderRide, tellEnding} from './ride/ride-status.ts';
 import {checkRides, isOutdated, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';

@@ -1,10 +1,10 @@
 import {$} from '../../shared/lib/page.ts';
-import {whenReconnected} from './connection.ts';
+import {whenReconnected} from '../page/connection.ts';
+import {visibleScreen} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
 import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup} from './home/pickup.ts';
-import {visibleScreen} from './library.ts';
 import {isLifeless, mapFor, otherMode} from './map-host.ts';
-import {motion} from './neighbours.ts';
 import {enterPin} from './pin/pin.ts';
 import {go} from './screen-table.ts';
 import {shell} from './state.ts';

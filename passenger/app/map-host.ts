@@ -3,10 +3,10 @@ import {whenFlatMapSpeaks} from '../../shared/mobility-map/flat-map-word.ts';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
+import {element, isVisible} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
 import {ask} from './ask.ts';
 import {passengerText} from './formats.ts';
-import {element, isVisible} from './library.ts';
-import {motion} from './neighbours.ts';
 import {shell} from './state.ts';
 
 type MapHostId = 'map' | 'map-dest' | 'map-pin' | 'map-options' | 'map-search';

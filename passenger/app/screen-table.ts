@@ -1,9 +1,9 @@
+import type {ScreenId} from '../page/library.ts';
 import type {openProfile} from './account/account.ts';
 import type {advance} from './booking/booking-steps.ts';
 import type {gotoOptions} from './booking/quote.ts';
 import type {openDest} from './booking/search.ts';
 import type {goHome} from './home/home.ts';
-import type {ScreenId} from './library.ts';
 import type {openPin} from './pin/pin.ts';
 import type {renderRide, resetOrderState} from './ride/ride-status.ts';
 

@@ -1,14 +1,14 @@
 import {$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DisplayMode} from '../active/types.ts';
+import {afterHop, type ScreenId, visibleScreen} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
+import {isLive} from '../page/ride-record.ts';
 import {invalidatePassengerQuote} from './booking/shown-quote.ts';
 import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
-import {afterHop, type ScreenId, visibleScreen} from './library.ts';
 import {releaseBookingMapAfterAccept} from './map-host.ts';
-import {motion} from './neighbours.ts';
-import {isLive} from './ride/ride-record.ts';
 import {SCREENS} from './screen-table.ts';
 import {booking, shell, TRIP} from './state.ts';
 

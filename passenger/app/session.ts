@@ -1,9 +1,9 @@
 import {page} from '../../shared/page-scope.ts';
+import {isLive} from '../page/ride-record.ts';
 import {giveUpPush} from './account/sign-out.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
 import {whenPublished} from './rest-of-page.ts';
-import {isLive} from './ride/ride-record.ts';
 import {checkRides} from './ride/server-rides.ts';
 import {forgetGoogle} from './session-guard.ts';
 import {passengerSessionCurrent, shell} from './state.ts';

@@ -1,5 +1,7 @@
 import {esc} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
+import {isVisible, show, toast} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
 import {bindAccount} from './account/account.ts';
 import {bindPassengerMenu} from './account/menu.ts';
 import {bindOrder} from './booking/order.ts';
@@ -16,9 +18,7 @@ import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
 import {readListsAhead} from './home/home-places.ts';
 import {bindPickup} from './home/pickup.ts';
-import {isVisible, show, toast} from './library.ts';
 import {bindMapControls, bindMapHost} from './map-controls.ts';
-import {motion} from './neighbours.ts';
 import {bindPin} from './pin/pin.ts';
 import {fetchRestAfterStart, whenPublished} from './rest-of-page.ts';
 import {bindFinish} from './ride/finish.ts';

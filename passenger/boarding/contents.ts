@@ -1,6 +1,6 @@
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import type {BoardingView} from './controller.ts';
 import {routePreview} from './route-preview.ts';
 import {windowWords} from './words.ts';

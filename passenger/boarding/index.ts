@@ -1,6 +1,6 @@
 import {page, publish} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {isVisible} from '../app/library.ts';
+import {isVisible} from '../page/library.ts';
 import {type BoardingHooks, createController, rideKey} from './controller.ts';
 import {connection, loadStage, reducedMotion} from './device.ts';
 import {createPrefetch} from './prefetch.ts';

@@ -1,6 +1,6 @@
 import type {DepartureAnchor} from '../../shared/mobility-map/contract.ts';
 import {page} from '../../shared/page-scope.ts';
-import {element} from '../app/library.ts';
+import {element} from '../page/library.ts';
 import {createContents} from './contents.ts';
 import {type BoardingView, createController, type Departure, rideKey} from './controller.ts';
 import {isLimited} from './device.ts';

@@ -1,6 +1,6 @@
 import {page, publish} from '../../shared/page-scope.ts';
 import type {DriverPosition, RideRecord} from '../../shared/records.ts';
-import type {RideRequest} from '../app/neighbours.ts';
+import type {RideRequest} from '../page/neighbours.ts';
 import {createVisualLifecycle} from './car-view.ts';
 import {compassHeading, vector} from './direction.ts';
 import {createFinder, type FinderContext, isEligible} from './finder.ts';

@@ -1,7 +1,7 @@
 import {LOST} from '../../shared/in-time.ts';
 import type {ApiClient} from '../../shared/lib/api-client.ts';
 import type {LegalDocument, PassengerAuthConfig, UserRecord} from '../../shared/records.ts';
-import {motion} from '../app/neighbours.ts';
+import {motion} from '../page/neighbours.ts';
 import {createAttempts} from './attempts.ts';
 import {guestName, normalizePhone} from './input.ts';
 

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {ChatMessage} from '../../shared/records.ts';
-import {announceReconnection} from '../app/connection.ts';
 import {onChatMessage} from '../app/ride/chat.ts';
 import {bindRideExtras, openChat} from '../app/ride/ride-extras.ts';
 import {SESSION_CHANGES, settled, text} from '../app/shell.fixture.ts';
 import {shell} from '../app/state.ts';
+import {announceReconnection} from '../page/connection.ts';
 import {openAssigned, PICKED_UP, press} from './ride-extras.fixture.ts';
 
 const MESSAGES = '/api/rides/r1/messages';

@@ -1,8 +1,8 @@
 import {$$, esc, icon} from '../../shared/lib/page.ts';
 import type {ChatMessage, Id, RideRecord} from '../../shared/records.ts';
-import {element, messageOf, toast} from '../app/library.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
-import {isDriverBound} from '../app/ride/ride-record.ts';
+import {element, messageOf, toast} from '../page/library.ts';
+import {isDriverBound} from '../page/ride-record.ts';
 
 /** The driver reads them as they stand here, whatever language their buttons show. */
 const QUICK_REPLIES = ['Идвам след 2 минути', 'Чакам отвън', 'Изчакайте ме, моля', 'На входа съм'];

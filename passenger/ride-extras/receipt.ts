@@ -1,8 +1,8 @@
 import {esc, icon} from '../../shared/lib/page.ts';
 import type {Id, Receipt} from '../../shared/records.ts';
-import {element, messageOf} from '../app/library.ts';
-import {motion} from '../app/neighbours.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
+import {element, messageOf} from '../page/library.ts';
+import {motion} from '../page/neighbours.ts';
 
 const UNNOTICED = 300; // ms without an answer before the place of the receipt shows
 

@@ -1,6 +1,6 @@
 import type {Id, RideRecord, RiderLocation} from '../../shared/records.ts';
-import {element} from '../app/library.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
+import {element} from '../page/library.ts';
 
 const AGAIN = 5000; // ms between two samples of a passenger who stands still
 const FIX = {accuracy: 100, age: 20_000}; // metres, ms

@@ -1,8 +1,8 @@
 import {icon} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord, RideShare} from '../../shared/records.ts';
-import {element, messageOf, toast} from '../app/library.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
+import {element, messageOf, toast} from '../page/library.ts';
 
 const UNNOTICED = 300; // ms that a tap may go without an answer
 

@@ -4,7 +4,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {PushKey} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
 import {says} from '../../shared/shown-text.ts';
-import {motion} from '../app/neighbours.ts';
+import {motion} from '../page/neighbours.ts';
 import type {RideNews} from '../ride-updates/ride-updates.ts';
 import {AVAILABILITY, type BrowserState, type Choice, nativeAvailability, phoneSettings} from './choice.ts';
 import {paintSummary} from './summary.ts';

@@ -4,7 +4,7 @@ import type {NativeRideUpdateEvent, NativeRideUpdates} from '../../shared/native
 import type {NativeRideUpdateContext} from '../../shared/native-ride-updates/lease.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {isLive} from '../app/ride/ride-record.ts';
+import {isLive} from '../page/ride-record.ts';
 import type {UpdatesDialog} from '../ride-updates-dialog/updates-dialog.ts';
 
 /** Controls whose tap may bring up the browser's question: whoever presses them wants a ride. */

@@ -4,7 +4,7 @@ import {icon} from '../../shared/lib/page.ts';
 import {requestUUID} from '../../shared/native-ride-updates/request-uuid.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, Instant, LiveEvent, TicketReply, TicketRequest, TicketStatus} from '../../shared/records.ts';
-import {whenReconnected} from '../app/connection.ts';
+import {whenReconnected} from '../page/connection.ts';
 import type {SupportOptions} from '../support/support.ts';
 import {createRequestIds} from './request-ids.ts';
 

@@ -2,8 +2,8 @@ import type {ApiClient} from '../../shared/lib/api-client.ts';
 import {icon} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {FareView, Id} from '../../shared/records.ts';
-import {motion} from '../app/neighbours.ts';
 import {fromTariff, money, publishedBookingFee} from '../booking-fee/booking-fee.ts';
+import {motion} from '../page/neighbours.ts';
 
 const PATIENCE = 5000; // ms; a later answer would change prices that are being read
 

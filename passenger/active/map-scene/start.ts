@@ -1,6 +1,6 @@
 import type {GeoJSONSource} from 'maplibre-gl';
 import {page} from '../../../shared/page-scope.ts';
-import {whenReconnected} from '../../app/connection.ts';
+import {whenReconnected} from '../../page/connection.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {keepGroundWidths} from '../map-data/ground-widths.ts';
 import {installedRegionalStartup, rememberRegionalMap} from '../map-data/installed-regional-map.ts';

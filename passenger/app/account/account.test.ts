@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {beforeAll, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
-import {element} from '../library.ts';
+import {element} from '../../page/library.ts';
 import {openShell, settled, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
 import {bindAccount, openProfile} from './account.ts';

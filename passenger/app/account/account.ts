@@ -1,10 +1,19 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
+import {
+  afterHop,
+  element,
+  isVisible,
+  messageOf,
+  type ScreenId,
+  show,
+  toast,
+  visibleScreen,
+} from '../../page/library.ts';
 import {accountFrom, type ReadAccount} from '../answers.ts';
 import {ask, CHANGE_LIMIT, inTime} from '../ask.ts';
 import {changeSavedPlaces, editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
-import {afterHop, element, isVisible, messageOf, type ScreenId, show, toast, visibleScreen} from '../library.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';
 import {bindAccountPages, offerRetry} from './pages.ts';

@@ -1,6 +1,6 @@
 import {icon} from '../../../shared/lib/page.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {closeModal, modal} from '../dialog.ts';
-import {element, isVisible} from '../library.ts';
 import {shell} from '../state.ts';
 
 const THEMES = [

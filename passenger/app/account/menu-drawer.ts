@@ -1,5 +1,5 @@
-import {element, isVisible} from '../library.ts';
-import {motion} from '../neighbours.ts';
+import {element, isVisible} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 
 const RESTING_DEPTH = 0.965; // scale of home and the map while the drawer lies over them
 const EASING = 'cubic-bezier(.22,.78,.26,1)';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {beforeEach, expect, test, vi} from 'vitest';
-import {element, visibleScreen} from '../library.ts';
+import {element, visibleScreen} from '../../page/library.ts';
 import {openShell, settled} from '../shell.fixture.ts';
 import {bindPassengerMenu} from './menu.ts';
 

@@ -1,5 +1,5 @@
+import {element, isVisible} from '../../page/library.ts';
 import {goHome} from '../home/home.ts';
-import {element, isVisible} from '../library.ts';
 import {createMenuDrawer, standsStill} from './menu-drawer.ts';
 import {bindMenuSwipe} from './menu-swipe.ts';
 

@@ -1,7 +1,7 @@
 import {page} from '../../../shared/page-scope.ts';
+import {element} from '../../page/library.ts';
 import {inTime, request} from '../ask.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
-import {element} from '../library.ts';
 import {shell} from '../state.ts';
 
 /** Milliseconds: after five seconds nobody is signed in here any more, whatever the network does. */

@@ -1,8 +1,8 @@
 import type {BookingPoint} from '../../../shared/records.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {pickupFieldText} from '../formats.ts';
 import {saveFavorite} from '../home/home-places.ts';
 import {waitForPickup} from '../home/pickup.ts';
-import {element, isVisible} from '../library.ts';
 import {confirmDestinationEdit} from '../ride/ride-changes.ts';
 import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';

@@ -1,6 +1,6 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
+import {element} from '../../page/library.ts';
 import {closeModal, modal} from '../dialog.ts';
-import {element} from '../library.ts';
 import {mayEdit} from './edit-lock.ts';
 
 const LONGEST_NOTE = 200; // characters

@@ -3,7 +3,7 @@ import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Estimate} from '../../../shared/records.ts';
 import type {DropoffSuggestion} from '../../dropoff-access/dropoff-access.ts';
-import {element, isVisible, toast} from '../library.ts';
+import {element, isVisible, toast} from '../../page/library.ts';
 import {go} from '../screen-table.ts';
 import {booking} from '../state.ts';
 import {mayEdit} from './edit-lock.ts';

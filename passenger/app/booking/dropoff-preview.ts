@@ -1,7 +1,7 @@
 import type {DropoffAccess} from '../../../shared/records.ts';
 import type {Insets} from '../../active/types.ts';
+import {element} from '../../page/library.ts';
 import {passengerLocale, passengerText} from '../formats.ts';
-import {element} from '../library.ts';
 import {shell} from '../state.ts';
 
 /** Key of the drop-off that the map shows; empty for none. */

@@ -1,4 +1,4 @@
-import {toast} from '../library.ts';
+import {toast} from '../../page/library.ts';
 import {booking, passengerSessionCurrent} from '../state.ts';
 /** True while an order is on its way: the booking that it was made from stays as it is, and the passenger hears why. */
 export function orderRunning(): boolean {

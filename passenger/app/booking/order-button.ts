@@ -1,4 +1,4 @@
-import {element, isVisible} from '../library.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {booking, passengerSessionCurrent, shell} from '../state.ts';
 import {passengerQuoteInputs} from './quote-inputs.ts';
 import {passengerOrderLimit, quoteInputKey} from './quote-rules.ts';

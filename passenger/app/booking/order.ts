@@ -1,9 +1,9 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {OrderRequest, RideRecord} from '../../../shared/records.ts';
+import {element, messageOf, toast, visibleScreen} from '../../page/library.ts';
+import {isLive} from '../../page/ride-record.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT, isRefusal} from '../ask.ts';
-import {element, messageOf, toast, visibleScreen} from '../library.ts';
-import {isLive} from '../ride/ride-record.ts';
 import {follow, lookWhatBecame} from '../ride/server-rides.ts';
 import {go, SCREENS} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';

@@ -1,11 +1,11 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Account, CorporateBudget, Estimate, Instant} from '../../../shared/records.ts';
+import {element, messageOf} from '../../page/library.ts';
 import {accountFrom, budgetFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerMoney} from '../formats.ts';
-import {element, messageOf} from '../library.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 import {mayEdit} from './edit-lock.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';

@@ -1,12 +1,12 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, Id, RideRecord} from '../../../shared/records.ts';
+import {element, messageOf, toast} from '../../page/library.ts';
+import {isFinished} from '../../page/ride-record.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {bookingPlace} from '../formats.ts';
-import {element, messageOf, toast} from '../library.ts';
 import {unfollow} from '../ride/following.ts';
-import {isFinished} from '../ride/ride-record.ts';
 import {lookWhatBecame} from '../ride/server-rides.ts';
 import {passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {addressBelow} from './address-rows.ts';

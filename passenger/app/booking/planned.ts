@@ -3,9 +3,9 @@ import {esc, icon} from '../../../shared/lib/page.ts';
 import type {Id, Instant, RideRecord} from '../../../shared/records.ts';
 import {whenNeeded} from '../../../shared/when-needed.ts';
 import {wasUnderWay} from '../../head/under-way.ts';
+import {element} from '../../page/library.ts';
 import {closeModal} from '../dialog.ts';
 import {bookingPlace, passengerLocale} from '../formats.ts';
-import {element} from '../library.ts';
 import {unfollow} from '../ride/following.ts';
 import {shell} from '../state.ts';
 

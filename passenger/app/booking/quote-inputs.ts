@@ -1,5 +1,5 @@
 import type {QuoteRequest} from '../../../shared/records.ts';
-import {element} from '../library.ts';
+import {element} from '../../page/library.ts';
 import {passengerScheduleInstant} from '../sofia-clock.ts';
 import {booking, passengerService} from '../state.ts';
 import {currentPickupRoadReview, selectedVehiclePickup} from './pickup-review.ts';

@@ -1,7 +1,7 @@
 import type {LatLngPair} from '../../../shared/records.ts';
 import type {Insets, MobilitySceneProxy} from '../../active/types.ts';
+import {afterHop, element, isVisible} from '../../page/library.ts';
 import {passengerText} from '../formats.ts';
-import {afterHop, element, isVisible} from '../library.ts';
 import {mapFor} from '../map-host.ts';
 import {booking, passengerSession} from '../state.ts';
 import {currentPickupRoadReview} from './pickup-review.ts';

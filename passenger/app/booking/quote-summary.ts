@@ -1,7 +1,7 @@
 import type {Estimate, Instant} from '../../../shared/records.ts';
+import {element, isVisible} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 import {bookingPlace, passengerMoneyRange} from '../formats.ts';
-import {element, isVisible} from '../library.ts';
-import {motion} from '../neighbours.ts';
 import {passengerLocalDateTime} from '../sofia-clock.ts';
 import {booking} from '../state.ts';
 import {walkingMetric} from './address-rows.ts';

@@ -1,11 +1,11 @@
 import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
+import {whenReconnected} from '../../page/connection.ts';
+import {element, isVisible, show} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
+import {isLive} from '../../page/ride-record.ts';
 import {quoteFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
-import {whenReconnected} from '../connection.ts';
 import {paintPassengerGps} from '../device-position.ts';
-import {element, isVisible, show} from '../library.ts';
-import {motion} from '../neighbours.ts';
-import {isLive} from '../ride/ride-record.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {bindDriverNote, paintDriverNote} from './driver-note.ts';

@@ -1,8 +1,8 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {LatLng, PickupAccessAnswer} from '../../../shared/records.ts';
+import {whenReconnected} from '../../page/connection.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {ask} from '../ask.ts';
-import {whenReconnected} from '../connection.ts';
-import {element, isVisible} from '../library.ts';
 import {mapFor} from '../map-host.ts';
 import {go} from '../screen-table.ts';
 import {booking, type PickupRoadReview} from '../state.ts';

@@ -1,8 +1,8 @@
 import {icon} from '../../../shared/lib/page.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
+import {element} from '../../page/library.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerLocale} from '../formats.ts';
-import {element} from '../library.ts';
 import {passengerLocalDateTime, passengerScheduleInstant} from '../sofia-clock.ts';
 import {booking} from '../state.ts';
 import {mayEdit} from './edit-lock.ts';

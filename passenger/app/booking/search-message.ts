@@ -1,5 +1,5 @@
 import {says} from '../../../shared/shown-text.ts';
-import {element} from '../library.ts';
+import {element} from '../../page/library.ts';
 
 const list = () => element('dest-suggestions');
 const messageLine = () => list().querySelector<HTMLElement>('.search-message');

@@ -1,4 +1,4 @@
-import {element, isVisible} from '../library.ts';
+import {element, isVisible} from '../../page/library.ts';
 
 /*
  * Keeps the address search above the on-screen keyboard. Some phones shrink the whole window for it, others only the

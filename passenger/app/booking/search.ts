@@ -1,14 +1,14 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
+import {whenReconnected} from '../../page/connection.ts';
+import {afterHop, element, isVisible, messageOf, show} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 import {placesFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
-import {whenReconnected} from '../connection.ts';
 import {pickupFieldText} from '../formats.ts';
 import {recentAddressGroup, recentAddressPoints} from '../home/home-places.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
-import {afterHop, element, isVisible, messageOf, show} from '../library.ts';
 import {mapFor} from '../map-host.ts';
-import {motion} from '../neighbours.ts';
 import {cancelDestinationEdit} from '../ride/ride-changes.ts';
 import {go} from '../screen-table.ts';
 import {type AddressPurpose, booking, passengerSessionCurrent, shell, TRIP} from '../state.ts';

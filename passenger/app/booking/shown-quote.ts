@@ -1,4 +1,4 @@
-import {element} from '../library.ts';
+import {element} from '../../page/library.ts';
 import {booking, shell} from '../state.ts';
 import {paintDropoffRoadChoice} from './dropoff-choice.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';

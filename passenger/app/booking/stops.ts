@@ -1,6 +1,6 @@
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
-import {afterHop, element, isVisible, toast} from '../library.ts';
+import {afterHop, element, isVisible, toast} from '../../page/library.ts';
 import {go} from '../screen-table.ts';
 import {booking, MAX_PASSENGER_STOPS, passengerSession, TRIP} from '../state.ts';
 import {mayEdit} from './edit-lock.ts';

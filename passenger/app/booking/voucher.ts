@@ -1,8 +1,8 @@
 import {icon} from '../../../shared/lib/page.ts';
 import type {Instant, VoucherAnswer} from '../../../shared/records.ts';
+import {element, messageOf} from '../../page/library.ts';
 import {ask} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
-import {element, messageOf} from '../library.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 
 /** Takes the one-time code with which an employer pays for one ride; `changed` shows the new way to pay. */

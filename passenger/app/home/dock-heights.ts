@@ -1,5 +1,5 @@
+import {element, isVisible} from '../../page/library.ts';
 import {fitQuoteRoute} from '../booking/quote-map.ts';
-import {element, isVisible} from '../library.ts';
 import {keepFocus} from '../map-host.ts';
 import {booking, shell} from '../state.ts';
 

@@ -1,8 +1,8 @@
 import type {LatLng} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
+import {element, isVisible} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 import {request} from '../ask.ts';
-import {element, isVisible} from '../library.ts';
-import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
 
 const COUNT_AGAIN = 10_000; // ms

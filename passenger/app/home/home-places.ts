@@ -1,13 +1,13 @@
 import {metresApart} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
+import {afterHop, element, isVisible, messageOf, toast} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 import {accountFrom, placesFrom, ridesFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {addressBelow} from '../booking/address-rows.ts';
 import {orderRunning} from '../booking/edit-lock.ts';
 import {MY_LOCATION_LABEL} from '../formats.ts';
-import {afterHop, element, isVisible, messageOf, toast} from '../library.ts';
-import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 

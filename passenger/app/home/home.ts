@@ -1,11 +1,11 @@
+import {afterHop, element, isVisible, show} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
+import {isLive} from '../../page/ride-record.ts';
 import {paintMenuName} from '../account/account.ts';
 import {renderSchedBanner} from '../booking/planned.ts';
 import {bindPlanned} from '../booking/planned-sheet.ts';
 import {paintPassengerGps} from '../device-position.ts';
-import {afterHop, element, isVisible, show} from '../library.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
-import {motion} from '../neighbours.ts';
-import {isLive} from '../ride/ride-record.ts';
 import {loadRecents} from '../ride/server-rides.ts';
 import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';

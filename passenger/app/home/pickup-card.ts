@@ -1,5 +1,5 @@
+import {element} from '../../page/library.ts';
 import {bookingPlace} from '../formats.ts';
-import {element} from '../library.ts';
 import {booking} from '../state.ts';
 export function renderHomePickup(): void {
   const caption = element('home-pickup-caption');

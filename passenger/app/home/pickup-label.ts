@@ -1,9 +1,9 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
 import type {MobilitySceneProxy, RendererMap} from '../../active/types.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {addressSearch} from '../booking/search-state.ts';
 import {bookingPlace, MY_LOCATION_LABEL, pickupFieldText} from '../formats.ts';
-import {element, isVisible} from '../library.ts';
 import {booking, type GpsObservation, passengerSession, shell} from '../state.ts';
 import {renderHomePickup} from './pickup-card.ts';
 import {renderedPickupStreet} from './pickup-street.ts';

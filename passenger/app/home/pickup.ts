@@ -2,13 +2,13 @@ import {PLOVDIV} from '../../../shared/lib/formats.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {BookingPoint, ReverseAnswer} from '../../../shared/records.ts';
 import type {MobilitySceneProxy} from '../../active/types.ts';
+import {element, isVisible, toast, visibleScreen} from '../../page/library.ts';
 import {addressFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
 import {orderRunning} from '../booking/edit-lock.ts';
 import {addressSearch} from '../booking/search-state.ts';
 import {followPosition, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../device-position.ts';
 import {pickupFieldText} from '../formats.ts';
-import {element, isVisible, toast, visibleScreen} from '../library.ts';
 import {homeFocus, mapFor} from '../map-host.ts';
 import {go} from '../screen-table.ts';
 import {

@@ -1,11 +1,11 @@
 import type {BookingPoint, LatLng, ReverseAnswer} from '../../../shared/records.ts';
 import type {FlatMap, MobilitySceneProxy, RendererMap} from '../../active/types.ts';
+import {element} from '../../page/library.ts';
 import {addressFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, MY_LOCATION_LABEL} from '../formats.ts';
 import {pickupAddressAtFix} from '../home/pickup-label.ts';
-import {element} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
 import type {GpsObservation, PinTarget} from '../state.ts';
 import {type PinFrame, pinFrame, sameFrame} from './pin-frame.ts';

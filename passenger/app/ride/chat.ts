@@ -1,6 +1,6 @@
 import type {ChatMessage} from '../../../shared/records.ts';
+import {element, toast} from '../../page/library.ts';
 import {fitted} from '../answers.ts';
-import {element, toast} from '../library.ts';
 import {shell} from '../state.ts';
 
 /* What is said between passenger and driver, also while nobody looks at it. The dialog is in `ride-extras`. */

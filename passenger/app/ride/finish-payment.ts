@@ -1,6 +1,6 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
-import {element, isVisible} from '../library.ts';
+import {element, isVisible} from '../../page/library.ts';
 import {passengerSessionCurrent, shell} from '../state.ts';
 
 /** The ride on the finish screen. */

@@ -1,11 +1,12 @@
 import {$$} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRating, RideRecord} from '../../../shared/records.ts';
+import {element, toast} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
+import {isLive} from '../../page/ride-record.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
-import {element, toast} from '../library.ts';
-import {motion} from '../neighbours.ts';
 import {go} from '../screen-table.ts';
 import {COPY_FINISH_SUMMARY, shell} from '../state.ts';
 import {
@@ -16,7 +17,6 @@ import {
   ratingScope,
   renderFinishPayment,
 } from './finish-payment.ts';
-import {isLive} from './ride-record.ts';
 
 /* The end of a ride: what it cost, how it is paid, and how it was. */
 

@@ -1,14 +1,14 @@
 import {esc} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {AddressChangeAnswer, AddressChangeRequest, BookingPoint, Id, RideRecord} from '../../../shared/records.ts';
+import {element, isVisible, messageOf, toast} from '../../page/library.ts';
+import {destinationChangeable, isDriverBound} from '../../page/ride-record.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerMoneyRange, passengerQuoteCurrency} from '../formats.ts';
-import {element, isVisible, messageOf, toast} from '../library.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
-import {destinationChangeable, isDriverBound} from './ride-record.ts';
 import {checkRides, lookWhatBecame} from './server-rides.ts';
 
 /* What the passenger may do to an order that is running: cancel it, and send it somewhere else. */

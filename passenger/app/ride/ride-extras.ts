@@ -1,13 +1,13 @@
 import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
+import {whenReconnected} from '../../page/connection.ts';
+import {isVisible, messageOf, type ScreenId, toast, visibleScreen} from '../../page/library.ts';
 import type {RideExtras} from '../../ride-extras/index.ts';
 import {fitted} from '../answers.ts';
 import {ask, CHANGE_LIMIT, inTime, isRefusal} from '../ask.ts';
-import {whenReconnected} from '../connection.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerDateTime, passengerMoney, passengerText} from '../formats.ts';
-import {isVisible, messageOf, type ScreenId, toast, visibleScreen} from '../library.ts';
 import {passengerSession, shell} from '../state.ts';
 import {announce, keepMessages, messagesFrom, setPassengerChatUnread} from './chat.ts';
 

@@ -1,6 +1,9 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
 import {rememberUnderWay} from '../../head/under-way.ts';
+import {element, isVisible, show, toast, visibleScreen} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
+import {isDriverBound, isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {request} from '../ask.ts';
 import {closePlannedSheet, renderSchedBanner} from '../booking/planned.ts';
 import {invalidateAddressSearch} from '../booking/search-state.ts';
@@ -8,9 +11,7 @@ import {invalidatePassengerQuote} from '../booking/shown-quote.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {closeModal} from '../dialog.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
-import {element, isVisible, show, toast, visibleScreen} from '../library.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
-import {motion} from '../neighbours.ts';
 import {fetchRestOfPage, isRestMissing, isRideScreenMissing} from '../rest-of-page.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
@@ -18,7 +19,6 @@ import {setPassengerChatUnread} from './chat.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
 import {unfollow} from './following.ts';
 import {remindOfCancelling, syncActiveCancelConfirm} from './ride-changes.ts';
-import {isDriverBound, isFinished, isLive, pendingSchedule} from './ride-record.ts';
 import {showRideInWords, showSearching} from './searching.ts';
 import {checkRides, follow, listen} from './server-rides.ts';
 

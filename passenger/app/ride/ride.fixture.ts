@@ -1,9 +1,9 @@
 import {vi} from 'vitest';
 import {page} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
+import {isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {fakeMap, type HeldRequest, openShell} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
-import {isLive, pendingSchedule} from './ride-record.ts';
 
 export const ride = (change: Partial<RideRecord> = {}): RideRecord => ({
   id: 'r1',

@@ -4,11 +4,11 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Instant, RideRecord} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
 import {says} from '../../../shared/shown-text.ts';
+import {element, isVisible, show} from '../../page/library.ts';
+import {motion} from '../../page/neighbours.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, passengerText} from '../formats.ts';
-import {element, isVisible, show} from '../library.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
-import {motion} from '../neighbours.ts';
 import {passengerSession, shell} from '../state.ts';
 
 /* The screen on which the passenger waits for a driver. */

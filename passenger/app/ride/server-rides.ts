@@ -1,5 +1,6 @@
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
+import {isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {rideFrom, ridesFrom} from '../answers.ts';
 import {ask, isRefusal, request} from '../ask.ts';
 import {plannedRideEnded, renderSchedBanner} from '../booking/planned.ts';
@@ -7,7 +8,6 @@ import {rememberHistory, showMissingHistory} from '../home/home-places.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {subscribe} from './following.ts';
-import {isFinished, isLive, pendingSchedule} from './ride-record.ts';
 
 /*
  * The page shows every ride that the server has. Live events tell of most changes, but an event can be lost, and there

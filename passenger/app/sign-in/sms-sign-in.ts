@@ -2,8 +2,8 @@ import {$} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {DirectSignInAnswer, SessionGrant} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
+import {isVisible, messageOf, toast} from '../../page/library.ts';
 import {boot} from '../boot.ts';
-import {isVisible, messageOf, toast} from '../library.ts';
 import {bindPassengerSession, shell} from '../state.ts';
 import {createPassengerOtpDelivery, type OtpAnswer, type OtpSnapshot} from './sms-delivery.ts';
 

@@ -1,5 +1,5 @@
-import type {RideRecord} from '../../../shared/records.ts';
-import {serviceNow} from '../../../shared/service-clock.ts';
+import type {RideRecord} from '../../shared/records.ts';
+import {serviceNow} from '../../shared/service-clock.ts';
 
 type Status = Pick<RideRecord, 'status'> | null | undefined;
 

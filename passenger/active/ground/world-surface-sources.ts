@@ -1,7 +1,9 @@
-import {sourceGeometryTile} from '../map-data/source-tile-coherence.ts';
+import type {GeoJSONSource} from 'maplibre-gl';
+import {isStreamedSourceTile, sourceGeometryTile} from '../map-data/source-tile-coherence.ts';
 import type {RendererMap} from '../types.ts';
 import {type SurfaceFeature, WORLD_SURFACE_LAYERS} from './surface-features.ts';
-import type {RawFeature, SourceGroupCache} from './world-source-cache.ts';
+import type {SurfaceRecord} from './surface-records.ts';
+import type {RawFeature, SourceEvent, SourceGroupCache} from './world-source-cache.ts';
 
 /*
  * The ground is made only of what the map has loaded already. Houses and a tilted camera hide much of it from the
@@ -172,4 +174,31 @@ export function surfaceFeature(
     layer: {id: layer},
     tile: sourceGeometryTile({tile}),
   };
+}
+
+// ── News of the sources ──────────────────────────────────────────────────────────────────────────────────────────
+
+const ENVIRONMENT = 'mapped-environment';
+
+/** A source that the style does not have keeps nobody waiting. */
+export function isLoaded(map: RendererMap, source: string | undefined): boolean {
+  return !source || !map.getSource(source) || map.isSourceLoaded?.(source) !== false;
+}
+
+/** The very object that the source of mapped grounds was given. */
+const environmentData = (map: RendererMap): unknown =>
+  map.getSource<GeoJSONSource>(ENVIRONMENT)?.serialize?.().data ?? null;
+
+/** The mapped grounds that some records came from; undefined where none did. */
+export function environmentIn(map: RendererMap, records: readonly SurfaceRecord[]): unknown {
+  return records.some(({feature}) => feature.layer.id === 'environment-surfaces') ? environmentData(map) : undefined;
+}
+
+/** Nothing that is shown has changed; there is only more to show. `environment` are the mapped grounds that are shown. */
+export function onlyAdds(map: RendererMap, event: SourceEvent, environment: unknown): boolean {
+  if (isStreamedSourceTile(event)) {
+    const {state} = (event.tile ?? {}) as {state?: string};
+    return event.sourceDataType === 'content' || (!event.sourceDataType && state === 'loaded');
+  }
+  return event.sourceId === ENVIRONMENT && (environment === undefined || environment === environmentData(map));
 }

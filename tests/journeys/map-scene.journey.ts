@@ -59,62 +59,66 @@ function disorder(seed: number, length: number): [name: string, after: number][]
   return Array.from({length}, () => [kinds[next(kinds.length)] ?? 'retry', next(4) === 0 ? next(700) : next(60)]);
 }
 
-for (const [seed, mode] of [
-  [11, '3d'],
-  [23, '2d'],
-  [37, '3d'],
-  [58, '2d'],
-] as const) {
-  test(`whatever comes in the middle of a start, one living map is left in ${mode} (${seed})`, async ({page}) => {
-    await openBench(page);
-    const steps = disorder(seed, 24);
-    const sources = Object.fromEntries(Object.entries(DISTURBANCES).map(([name, act]) => [name, act.toString()]));
-    const left = await page.evaluate(
-      async ([order, acts, last]) => {
-        const {open, still, reports} = bench;
-        const scene = open();
-        for (const [name, after] of order) {
-          const source = acts[name] ?? '';
-          const act = new Function(
-            `return ${/^(async )?\w+\(\w*\) \{/.test(source) ? `function ${source}` : source}`,
-          )();
-          act(scene);
-          await new Promise(resolve => setTimeout(resolve, after));
-        }
-        scene.setCovered(false);
-        scene.setDisplayMode(last);
-        await new Promise(resolve => setTimeout(resolve, 300));
-        await still(scene);
-        const alive = {
-          canvases: document.querySelectorAll('.bench-map canvas.maplibregl-canvas').length,
-          credits: document.querySelectorAll('.bench-map .map-credit-line').length,
-          painted: scene.hasGeography(),
-          mode: scene.getDisplayMode(),
-          tilted: (scene.getMap()?.getPitch() ?? 0) > 0,
-          last: reports.at(-1),
-        };
-        scene.destroy();
-        const told = reports.length;
-        scene.setDisplayMode('2d');
-        scene.retry();
-        document.dispatchEvent(new CustomEvent('themechange', {detail: 'dark'}));
-        await new Promise(resolve => setTimeout(resolve, 800));
-        return {...alive, late: reports.length - told, leftovers: document.querySelectorAll('.bench-map *').length};
-      },
-      [steps, sources, mode] as const,
-    );
-    expect(left, JSON.stringify(steps)).toEqual({
-      canvases: 1,
-      credits: 1,
-      painted: true,
-      mode,
-      tilted: mode === '3d',
-      last: '1 ready',
-      late: 0,
-      leftovers: 0,
+test.describe(() => {
+  test.use({bypassCSP: true}); // the disturbances come as text
+
+  for (const [seed, mode] of [
+    [11, '3d'],
+    [23, '2d'],
+    [37, '3d'],
+    [58, '2d'],
+  ] as const) {
+    test(`whatever comes in the middle of a start, one living map is left in ${mode} (${seed})`, async ({page}) => {
+      await openBench(page);
+      const steps = disorder(seed, 24);
+      const sources = Object.fromEntries(Object.entries(DISTURBANCES).map(([name, act]) => [name, act.toString()]));
+      const left = await page.evaluate(
+        async ([order, acts, last]) => {
+          const {open, still, reports} = bench;
+          const scene = open();
+          for (const [name, after] of order) {
+            const source = acts[name] ?? '';
+            const act = new Function(
+              `return ${/^(async )?\w+\(\w*\) \{/.test(source) ? `function ${source}` : source}`,
+            )();
+            act(scene);
+            await new Promise(resolve => setTimeout(resolve, after));
+          }
+          scene.setCovered(false);
+          scene.setDisplayMode(last);
+          await new Promise(resolve => setTimeout(resolve, 300));
+          await still(scene);
+          const alive = {
+            canvases: document.querySelectorAll('.bench-map canvas.maplibregl-canvas').length,
+            credits: document.querySelectorAll('.bench-map .map-credit-line').length,
+            painted: scene.hasGeography(),
+            mode: scene.getDisplayMode(),
+            tilted: (scene.getMap()?.getPitch() ?? 0) > 0,
+            last: reports.at(-1),
+          };
+          scene.destroy();
+          const told = reports.length;
+          scene.setDisplayMode('2d');
+          scene.retry();
+          document.dispatchEvent(new CustomEvent('themechange', {detail: 'dark'}));
+          await new Promise(resolve => setTimeout(resolve, 800));
+          return {...alive, late: reports.length - told, leftovers: document.querySelectorAll('.bench-map *').length};
+        },
+        [steps, sources, mode] as const,
+      );
+      expect(left, JSON.stringify(steps)).toEqual({
+        canvases: 1,
+        credits: 1,
+        painted: true,
+        mode,
+        tilted: mode === '3d',
+        last: '1 ready',
+        late: 0,
+        leftovers: 0,
+      });
     });
-  });
-}
+  }
+});
 
 test('what a map could not get without a network comes by itself afterwards', async ({page, context}) => {
   await openBench(page);
@@ -297,13 +301,14 @@ test('a map whose graphics come back in another light is built again, also with 
     scene.setDisplayMode('2d');
     await bench.still(scene);
     const before = scene.getMap();
+    bench.reports.length = 0;
     const loss = before?.getCanvas().getContext('webgl2')?.getExtension('WEBGL_lose_context');
     loss?.loseContext();
     await new Promise(resolve => setTimeout(resolve, 100));
     document.dispatchEvent(new CustomEvent('themechange', {detail: scene.look.theme === 'dark' ? 'light' : 'dark'}));
     loss?.restoreContext();
     await new Promise(resolve => setTimeout(resolve, 100));
-    return {replaced: scene.getMap() !== before, reports: bench.reports.slice(2, 5)};
+    return {replaced: scene.getMap() !== before, reports: bench.reports.slice(0, 3)};
   });
   const told = ['1 error: Графичният режим е прекъснат. Опитай отново.', '1 error', '1 loading: Зареждаме Пловдив'];
   expect(seen).toEqual({replaced: true, reports: told});

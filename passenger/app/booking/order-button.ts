@@ -2,7 +2,10 @@ import {element, isVisible} from '../../page/library.ts';
 import {booking, passengerSessionCurrent, shell} from '../state.ts';
 import {passengerQuoteInputs} from './quote-inputs.ts';
 import {passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
-import {playQuoteCue} from './quote-summary.ts';
+import {notice, playQuoteCue} from './quote-summary.ts';
+
+export const FARE_NEEDED = 'За служебно плащане е нужна прогнозна цена.';
+
 export function refreshPassengerOrderButton(): void {
   const {estimate, passengerQuoteFingerprint: quoted, pay} = booking;
   const limit = passengerOrderLimit(estimate);
@@ -20,7 +23,10 @@ export function refreshPassengerOrderButton(): void {
   const button = element<HTMLButtonElement>('btn-order');
   button.disabled = booking.passengerOrderPending || !ready || !payable;
   button.ariaBusy = booking.passengerOrderPending ? 'true' : null;
-  if (limit) button.setAttribute('aria-describedby', 'opt-meta');
+  const fareMissing = ready && !payable;
+  const told = element('opt-meta').dataset['kind'] === 'fare';
+  if (fareMissing !== told) notice(fareMissing ? FARE_NEEDED : '', {kind: fareMissing ? 'fare' : ''});
+  if (limit || fareMissing) button.setAttribute('aria-describedby', 'opt-meta');
   else button.removeAttribute('aria-describedby');
 
   if (button.disabled) {

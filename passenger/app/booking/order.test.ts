@@ -6,6 +6,7 @@ import {renderRide} from '../ride/ride-status.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import {MALL, ON_ROAD, openBooking, press, quoteOf} from './booking.fixture.ts';
+import {refreshPassengerOrderButton} from './order-button.ts';
 import {gotoOptions} from './quote.ts';
 import {openPassengerSchedule} from './schedule.ts';
 import {openStopAddress} from './stops.ts';
@@ -88,6 +89,19 @@ test('the employer’s voucher and department go along, and the voucher pays onc
   expect(booking.pay).toEqual({method: 'corporate', card_id: null, center});
 });
 
+test('an employer’s order without a fare says why it cannot be sent, until cash is chosen', async () => {
+  const opened = openBooking();
+  booking.pay = {method: 'corporate', card_id: null};
+  void gotoOptions();
+  await opened.request('/api/rides/pickup-access/preview', 'POST').answer(ON_ROAD);
+  await opened.request('/api/rides/estimate', 'POST').answer(quoteOf({fare_available: false}));
+  const button = document.getElementById('btn-order') as HTMLButtonElement;
+  expect([text('opt-meta'), button.disabled]).toEqual(['За служебно плащане е нужна прогнозна цена.', true]);
+  booking.pay = {method: 'cash', card_id: null};
+  refreshPassengerOrderButton();
+  expect([document.getElementById('opt-meta')?.textContent, button.disabled]).toEqual(['', false]);
+});
+
 async function plan(opened: Opened) {
   booking.scheduleEnabled = true;
   (document.getElementById('inp-when') as HTMLInputElement).value = '2099-06-01T07:30';
@@ -138,19 +152,6 @@ test.each<[string, (opened: Opened) => unknown]>([
     expect([...shell.scheduledRides.keys()]).toEqual(['r1']);
   },
 );
-
-test('a planned ride that begins during the order is shown, and the refusal is told', async () => {
-  const opened = await ready();
-  openPassengerSchedule();
-  await order();
-  const refusal = Object.assign(new Error('Вече имаш поръчка.'), {status: 409});
-  await opened.request('/api/rides', 'POST').refuse(refusal);
-  await tellRides(opened, [{...PLANNED, scheduled_pending: false}]);
-  expect([visible(), opened.toasts]).toEqual(['s-searching', [refusal.message]]);
-  expect(document.querySelector('#modal-holder dialog')).toBeNull();
-  void gotoOptions();
-  expect(visible()).toBe('s-searching');
-});
 
 test('an order that nobody answers ends, says so and can be sent again as the same one', async () => {
   const opened = await ready();
@@ -223,4 +224,17 @@ test('while an order is on its way nothing of the booking can be edited, but Bac
 
   await press('btn-opt-back');
   expect(document.querySelector('.screen.visible')?.id).toBe('s-dest');
+});
+
+test('a planned ride that begins during the order is shown, and the refusal is told', async () => {
+  const opened = await ready();
+  openPassengerSchedule();
+  await order();
+  const refusal = Object.assign(new Error('Вече имаш поръчка.'), {status: 409});
+  await opened.request('/api/rides', 'POST').refuse(refusal);
+  await tellRides(opened, [{...PLANNED, scheduled_pending: false}]);
+  expect([visible(), opened.toasts]).toEqual(['s-searching', [refusal.message]]);
+  expect(document.querySelector('#modal-holder dialog')).toBeNull();
+  void gotoOptions();
+  expect(visible()).toBe('s-searching');
 });

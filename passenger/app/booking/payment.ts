@@ -8,7 +8,7 @@ import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerMoney} from '../formats.ts';
 import {booking, passengerSession, shell} from '../state.ts';
 import {mayEdit} from './edit-lock.ts';
-import {refreshPassengerOrderButton} from './order-button.ts';
+import {FARE_NEEDED, refreshPassengerOrderButton} from './order-button.ts';
 import {passengerQuoteInputs} from './quote-inputs.ts';
 import {openVoucherEntry} from './voucher.ts';
 
@@ -98,7 +98,7 @@ function employerLabel({name}: Employer): string {
 
 /** Why the employer cannot pay for this quote; empty when it can. */
 export function corporateReason(quote: Estimate | null, budget: CorporateBudget | null, budgetError = ''): string {
-  if (quote?.fare_available === false) return 'За служебно плащане е нужна прогнозна цена.';
+  if (quote?.fare_available === false) return FARE_NEEDED;
   if (budgetError) return budgetError;
   if (passengerCurrency(budget) !== quote?.currency) {
     return 'Валутата на служебната сметка не съвпада с тази на курса. Свържете се с работодателя.';
@@ -175,7 +175,8 @@ function choice({key, label, detail, disabled}: PayRow): string {
 
 function spent(budget: CorporateBudget): string {
   const {month, charged_minor, reserved_minor} = budget;
-  return `${month} · начислени ${inBudget(charged_minor, budget)} · резервирани ${inBudget(reserved_minor, budget)}. При поръчка се запазва горната прогнозна сума. При приключване се отчита сумата по апарата; банково плащане не се потвърждава тук.`;
+  const reserved = inBudget(reserved_minor, budget).replace(/\.$/, ''); // levs end in a full stop of their own
+  return `${month} · начислени ${inBudget(charged_minor, budget)} · резервирани ${reserved}. При поръчка се запазва горната прогнозна сума. При приключване се отчита сумата по апарата; банково плащане не се потвърждава тук.`;
 }
 
 function choosePayment(method: 'cash' | 'corporate'): void {

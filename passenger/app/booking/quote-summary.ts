@@ -20,7 +20,7 @@ export function paintItinerary(): void {
   const name = dropoff?.name?.trim() ?? '';
   const named = name !== '' && destination.startsWith(name) ? name.length : destination.length;
   const address = document.createElement('span'); // follows the name more quietly
-  address.textContent = destination.slice(named);
+  address.textContent = destination.slice(named).replace(/(ул|пл)\. /, '$1.\u00a0'); // keeps it with the name
   element('quote-dropoff-label').replaceChildren(destination.slice(0, named), address);
 
   const walk = element('quote-destination-walk');
@@ -48,6 +48,15 @@ export function renderTaxiSummary(quote: Estimate, scheduledFor: Instant | null)
   const row = element('quote-price');
   row.hidden = false;
   motion()?.reveal?.(row);
+}
+
+/** The line between price and button. */
+export function notice(content: string | Node, {role = 'status', kind = '', busy = false} = {}): void {
+  const line = element('opt-meta');
+  line.role = role;
+  line.ariaBusy = String(busy);
+  line.dataset['kind'] = kind;
+  line.replaceChildren(content);
 }
 
 function showQuoteTime(id: string, millis: number | null, approximate: boolean): void {

@@ -18,9 +18,9 @@ import {scheduledTime} from './planned.ts';
 import {passengerQuoteInputs, plannedInstant, stoppingPlaceKnown} from './quote-inputs.ts';
 import {drawOnQuoteMap, fitQuoteRoute, focusPickupRoadChoice, renderBookingPoints} from './quote-map.ts';
 import {acceptedQuote, passengerEstimateError, passengerOrderLimit, quoteInputKey} from './quote-rules.ts';
-import {bindQuoteCues, paintItinerary, playQuoteCue, quoteWaiting, renderTaxiSummary} from './quote-summary.ts';
+import {bindQuoteCues, notice, paintItinerary, playQuoteCue, quoteWaiting, renderTaxiSummary} from './quote-summary.ts';
 import {checkPickupRoadAccess, paintPickupRoadChoice, rejectVehiclePickup} from './road-access.ts';
-import {invalidatePassengerQuote, notice, showPassengerOrderLimit} from './shown-quote.ts';
+import {invalidatePassengerQuote, showPassengerOrderLimit} from './shown-quote.ts';
 import {renderStopsChips} from './stops.ts';
 
 /*
@@ -213,7 +213,8 @@ export function bindQuote(): void {
   });
   element('pay-list').hidden = true; // until it is known that there is a choice
   whenReconnected(() => {
-    if (isVisible('s-options')) document.getElementById('passenger-estimate-retry')?.click();
+    if (!isVisible('s-options')) return;
+    for (const id of ['passenger-estimate-retry', 'pay-retry']) document.getElementById(id)?.click();
   });
   bindDriverNote();
   bindQuoteCues();

@@ -150,6 +150,7 @@ export function rejectVehiclePickup(failure: unknown): boolean {
   invalidatePassengerQuote();
   paintPickupRoadChoice();
   const map = mapFor('map-options')?.map;
+  map?.setRoute([]);
   if (map) renderBookingPoints(map);
   refreshPassengerOrderButton();
   return true;

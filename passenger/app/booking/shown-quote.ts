@@ -3,15 +3,7 @@ import {booking, shell} from '../state.ts';
 import {paintDropoffRoadChoice} from './dropoff-choice.ts';
 import {refreshPassengerOrderButton} from './order-button.ts';
 import type {OrderLimit} from './quote-rules.ts';
-import {hideSummary} from './quote-summary.ts';
-/** The line between price and button. */
-export function notice(content: string | Node, {role = 'status', kind = '', busy = false} = {}): void {
-  const line = element('opt-meta');
-  line.role = role;
-  line.ariaBusy = String(busy);
-  line.dataset['kind'] = kind;
-  line.replaceChildren(content);
-}
+import {hideSummary, notice} from './quote-summary.ts';
 
 /** Drops the quote now; its rows are emptied now, or through `deferPaint` unless the options opened again. */
 export function invalidatePassengerQuote(deferPaint?: (work: () => void) => void): void {
@@ -36,7 +28,7 @@ function resetPassengerQuote(): void {
 }
 
 function paintInvalidatedQuote(): void {
-  if (element('opt-meta').dataset['kind'] === 'limit') notice('');
+  notice('');
   paintDropoffRoadChoice();
   hideSummary();
   refreshPassengerOrderButton();

@@ -193,7 +193,7 @@ function noteRoom(): void {
   }
 }
 
-/** A list that stays empty gives its room back when home is out of sight. */
+/** A list that stays empty gives its room back once that moves nothing under a thumb. */
 function endWait(list: HTMLElement): void {
   const keeps = list.hasAttribute('data-awaited') && list.childElementCount === 0 && isVisible('s-home');
   if (keeps) list.dataset['awaited'] = 'nothing';
@@ -201,7 +201,7 @@ function endWait(list: HTMLElement): void {
 }
 
 function giveRoomBack(): void {
-  if (isVisible('s-home') || isVisible('s-menu')) return;
+  if (isVisible('s-home') && !document.hidden) return;
   for (const id of LISTS) if (element(id).dataset['awaited'] === 'nothing') element(id).removeAttribute('data-awaited');
 }
 
@@ -259,4 +259,5 @@ export function bindHomePlaces(): void {
     showWaiting(null);
     afterHop(giveRoomBack);
   });
+  document.addEventListener('visibilitychange', giveRoomBack);
 }

@@ -1,4 +1,5 @@
-import type {BatchRange, BuildingMaterialBatch} from './building-material-geometry.ts';
+import {keptRanges, type PartRange, type VertexRange} from '../layer/vertex-ranges.ts';
+import type {BuildingMaterialBatch} from './building-material-geometry.ts';
 import type {GeographicBox} from './building-parts.ts';
 
 /** What a mesh was asked for. */
@@ -11,15 +12,13 @@ export interface BatchRequest {
   bounds: ReadonlyMap<string, GeographicBox | null>;
 }
 
-export type VertexRange = Pick<BatchRange, 'first' | 'count'>;
-
 /** A mesh of many parts, of which those may be drawn that still stand in the loaded city. */
 export class DrawableBatch {
   readonly generation: number;
   readonly keys: readonly string[];
   readonly bounds: BatchRequest['bounds'];
-  readonly partRanges: readonly BatchRange[];
-  readonly roofRanges: readonly BatchRange[];
+  readonly partRanges: readonly PartRange[];
+  readonly roofRanges: readonly PartRange[];
   /** Vertices. */
   readonly count: number;
   /** The view that it stands for. */
@@ -47,13 +46,6 @@ export class DrawableBatch {
       this.ranges = this.count > 0 ? [{first: 0, count: this.count}] : [];
       return;
     }
-    const ranges: VertexRange[] = [];
-    for (const {keyIndex, first, count} of this.partRanges) {
-      if (count === 0 || !current[keyIndex]) continue;
-      const last = ranges.at(-1);
-      if (last && last.first + last.count === first) last.count += count;
-      else ranges.push({first, count});
-    }
-    this.ranges = ranges;
+    this.ranges = keptRanges(this.partRanges, keyIndex => current[keyIndex] === true);
   }
 }

@@ -1,16 +1,9 @@
+import type {PartRange} from '../layer/vertex-ranges.ts';
 import type {BuildingGeometryCache} from './building-material-cache.ts';
 import {buildingPartHasRoofDetail, type MeshDetailTier} from './building-material-lod.ts';
 import {BUILDING_MATERIAL_STRIDE, type PreparedBuildingPart, prepareBuildingMaterial} from './building-part-mesh.ts';
 import {type BuildingPart, buildingMaterialFeatureKey} from './building-parts.ts';
 import {buildingRoofLightingSteps} from './building-roof-lighting.ts';
-
-/** Vertices of one part's walls or of its roof within the batch. */
-export interface BatchRange {
-  /** Place of the part's key among the sorted keys of all that the batch was built from. */
-  keyIndex: number;
-  first: number;
-  count: number;
-}
 
 /**
  * The whole coat as one list of triangles: all walls, then all roofs, then the light on these. Where two houses of one
@@ -23,8 +16,9 @@ export interface BuildingMaterialBatch {
   roofShoulderTriangles: number;
   roofContactTriangles: number;
   roofKeyShadowTriangles: number;
-  partRanges: BatchRange[];
-  roofRanges: BatchRange[];
+  /** One for each part's walls, and one for its roof. */
+  partRanges: PartRange[];
+  roofRanges: PartRange[];
 }
 
 /** A part on its way into the batch. */
@@ -92,14 +86,14 @@ export function* buildingMaterialGeometrySteps(
 
   const meshes: Float32Array[] = [];
   let length = 0;
-  const append = (mesh: Float32Array, identity: string): BatchRange => {
+  const append = (mesh: Float32Array, identity: string): PartRange => {
     const first = length / BUILDING_MATERIAL_STRIDE;
     meshes.push(mesh);
     length += mesh.length;
     return {keyIndex: ranks.get(identity) ?? 0, first, count: mesh.length / BUILDING_MATERIAL_STRIDE};
   };
 
-  const partRanges: BatchRange[] = [];
+  const partRanges: PartRange[] = [];
   let roofShoulderTriangles = 0;
   for (const {part, identity} of records) {
     partRanges.push(append(part.walls, identity));
@@ -111,7 +105,7 @@ export function* buildingMaterialGeometrySteps(
     yield;
   }
 
-  const roofRanges: BatchRange[] = [];
+  const roofRanges: PartRange[] = [];
   let roofContactTriangles = 0;
   let roofKeyShadowTriangles = 0;
   for (const {identity, lighting} of yield* buildingRoofLightingSteps(records, cache)) {

@@ -7,12 +7,9 @@ import {fromLocalMetres} from '../layer/local-metre-frame.ts';
 import type {RendererMap} from '../types.ts';
 import type {GroundShadowRequest} from './building-shadow-compiler.ts';
 import type {ShadowWorker} from './building-shadow-jobs.ts';
-import {
-  buildingShadowMaterialLayer,
-  type ShadowGeometryOptions,
-  type ShadowMaterialOptions,
-} from './building-shadow-materials.ts';
+import {buildingShadowMaterialLayer, type ShadowMaterialOptions} from './building-shadow-materials.ts';
 import {buildingShadowGeometry} from './building-shadow-projection.ts';
+import type {ShadowGeometryOptions} from './shadow-preparation.ts';
 import {house} from './shadows.fixture.ts';
 
 const camera = {zoom: 18, moving: false, matrix: mat4.create()};

@@ -2,8 +2,9 @@ import type {Feature, FeatureCollection} from 'geojson';
 import {beforeEach, expect, test, vi} from 'vitest';
 import {fromLocalMetres, toLocalMetres} from '../layer/local-metre-frame.ts';
 import type {RendererMap} from '../types.ts';
-import type {ShadowGeometryOptions, ShadowMaterialLayer, ShadowMaterialOptions} from './building-shadow-materials.ts';
+import type {ShadowMaterialLayer, ShadowMaterialOptions} from './building-shadow-materials.ts';
 import {type BuildingShadowOptions, BuildingShadowSurface} from './building-shadow-surface.ts';
+import type {ShadowGeometryOptions} from './shadow-preparation.ts';
 import {house} from './shadows.fixture.ts';
 
 const FILL = 'building-shadows';

@@ -8,6 +8,7 @@ import {
 } from '../layer/custom-layer-frame.ts';
 import {glParameter} from '../layer/followed-state.ts';
 import {linkProgram} from '../layer/gl-program.ts';
+import type {VertexRange} from '../layer/vertex-ranges.ts';
 import {DARK_SHADOW_GREY, LIGHT_SHADOW, PASSENGER_GROUND_SHADOW_OPACITY} from './ground-shadow-tone.ts';
 import type {GeographicRectangle} from './shadow-atlas.ts';
 import {type MaskView, ShadowMaskPlacement} from './shadow-mask-placement.ts';
@@ -76,15 +77,10 @@ void main() {
 const CORNERS = new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]);
 const VERTEX_BYTES = 12;
 
-export interface VertexRange {
-  first: number;
-  count: number;
-}
-
 /** What the mask is drawn from. */
 export interface MaskContent {
-  /** Vertices that are not yet on the GPU. */
-  pending: Float32Array | null;
+  /** Sends the vertices that are not yet on the GPU. */
+  deliver(send: (vertices: Float32Array) => void): void;
   ranges: readonly VertexRange[];
   /** Another one for other vertices or ranges. */
   revision: number;
@@ -286,15 +282,12 @@ export class ShadowMaskDrawing {
     gl.clear(gl.COLOR_BUFFER_BIT);
     gl.useProgram(mask.program);
     gl.bindVertexArray(mask.array);
-    if (content.pending) {
+    content.deliver(vertices => {
       gl.bindBuffer(gl.ARRAY_BUFFER, mask.buffer);
-      gl.bufferData(gl.ARRAY_BUFFER, content.pending, gl.DYNAMIC_DRAW);
+      gl.bufferData(gl.ARRAY_BUFFER, vertices, gl.DYNAMIC_DRAW);
       this.counts.uploads++;
-      this.counts.uploadBytes += content.pending.byteLength;
-      this.#account('gpu-buffer', content.pending.byteLength);
-      this.#account('pending-upload', 0);
-      content.pending = null;
-    }
+      this.counts.uploadBytes += vertices.byteLength;
+    });
 
     if (lattice) this.#aimAtAtlas(lattice.bounds);
     gl.uniformMatrix4fv(mask.matrix, false, lattice ? this.#atlasMatrix : this.#matrix);

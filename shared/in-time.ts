@@ -1,10 +1,19 @@
 export const LOST = 'Връзката е прекъсната. Опитайте отново.';
 
 /** What the work comes to, or a lost connection once `limit` milliseconds are over. */
-export async function inTime<Answer>(work: Promise<Answer>, limit = 20_000): Promise<Answer> {
-  let deadline: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    deadline = setTimeout(() => reject(new Error(LOST)), limit);
+export const inTime = <Answer>(work: Promise<Answer>, limit = 20_000): Promise<Answer> =>
+  waitFor(work, limit, () => {
+    throw new Error(LOST);
   });
-  return Promise.race([work, late]).finally(() => clearTimeout(deadline));
+
+/** What the work comes to, or null once `limit` milliseconds are over: for whoever goes on without it. */
+export const soon = <Answer>(work: Promise<Answer>, limit: number): Promise<Answer | null> =>
+  waitFor(work, limit, () => null);
+
+function waitFor<Answer, Late>(work: Promise<Answer>, limit: number, late: () => Late): Promise<Answer | Late> {
+  let deadline: ReturnType<typeof setTimeout> | undefined;
+  const over = new Promise(resolve => {
+    deadline = setTimeout(resolve, limit);
+  });
+  return Promise.race([work, over.then(late)]).finally(() => clearTimeout(deadline));
 }

@@ -1,3 +1,4 @@
+import {soon} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {wasUnderWay} from '../head/under-way.ts';
@@ -108,7 +109,7 @@ export async function boot(): Promise<void> {
   if (!presented) home?.release();
   fetchRestAfterStart();
 
-  await within(HISTORY_LIMIT, loadRecents());
+  await soon(loadRecents(), HISTORY_LIMIT);
   if (!current()) return;
 
   shell.passengerBootReady = true;
@@ -191,16 +192,6 @@ function lockBooking(locked: boolean): void {
   where.style.pointerEvents = locked ? 'none' : '';
   if (locked) where.setAttribute('aria-disabled', 'true');
   else where.removeAttribute('aria-disabled');
-}
-
-/** Waits for the work, and no longer than that. */
-async function within(limit: number, work: Promise<unknown>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise(resolve => {
-    timer = setTimeout(resolve, limit);
-  });
-  await Promise.race([work, late]);
-  clearTimeout(timer);
 }
 
 /** A tap on a notification of a ride brings the passenger back to this page, which may have slept for long. */

@@ -1,3 +1,4 @@
+import {soon} from '../../shared/in-time.ts';
 import type {DepartureAnchor} from '../../shared/mobility-map/contract.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {BoardingView} from './controller.ts';
@@ -162,8 +163,7 @@ export function createStage(options: StageOptions) {
   async function entrance(): Promise<void> {
     const rise = page.PassengerJourneyMotion?.arrivalSettled?.();
     const waits = rise ? [rise] : warm ? [] : (frame.getAnimations?.() ?? []).map(({finished}) => finished);
-    if (!waits.length) return;
-    await Promise.race([Promise.allSettled(waits), new Promise(resolve => setTimeout(resolve, ENTRANCE))]);
+    if (waits.length) await soon(Promise.allSettled(waits), ENTRANCE);
   }
 
   function presentationFrame() {

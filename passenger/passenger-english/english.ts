@@ -267,7 +267,6 @@ export const ENGLISH: Readonly<Record<string, string>> = Object.freeze({
   'Пътният маршрут временно не е достъпен': 'The road route is temporarily unavailable',
   'Зареждаме Пловдив': 'Loading Plovdiv',
   'Няма настроен векторен доставчик': 'No vector map provider is set up',
-  'Няма отговор за настройките на картата': 'No reply with the map settings',
   'Картата се зарежда бавно. Можеш да опиташ отново.': 'The map is loading slowly. You can try again.',
   'Графичният режим е прекъснат. Опитай отново.': 'Graphics were interrupted. Try again.',
   'Картата не се зареди. Опитай отново.': 'The map didn’t load. Try again.',

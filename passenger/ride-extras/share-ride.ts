@@ -1,3 +1,4 @@
+import {soon} from '../../shared/in-time.ts';
 import {icon} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord, RideShare} from '../../shared/records.ts';
@@ -27,7 +28,7 @@ export function createShare(tools: ShellTools) {
     let dialog: ReturnType<typeof openDialog> | null = null;
     try {
       const asked = ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: shareFrom});
-      await Promise.race([asked, new Promise(resolve => setTimeout(resolve, UNNOTICED))]);
+      await soon(asked, UNNOTICED);
       if (current()) dialog = openDialog(path, current);
       const {link, until} = await asked;
       if (current()) dialog?.offer(link, until);

@@ -1,5 +1,6 @@
+import {soon} from '../in-time.ts';
 import type {AppAssets} from './app-assets.ts';
-import {type ShellCache, soon, WAIT, wholeBody} from './shell-cache.ts';
+import {type ShellCache, WAIT, wholeBody} from './shell-cache.ts';
 import type {RequestEvent, WorkerScope} from './worker-scope.ts';
 
 const OFFLINE_ANSWER = {

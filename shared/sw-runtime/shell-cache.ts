@@ -1,3 +1,4 @@
+import {soon} from '../in-time.ts';
 import {type AppAssets, BYTES} from './app-assets.ts';
 import type {WorkerScope} from './worker-scope.ts';
 
@@ -183,7 +184,7 @@ export async function wholeBody(answer: Response): Promise<Uint8Array<ArrayBuffe
   let length = 0;
   const reader = answer.body?.getReader();
   while (reader) {
-    const piece = await soon(reader.read());
+    const piece = await soon(reader.read(), WAIT);
     if (piece?.done) break;
     length += piece?.value.length ?? Number.POSITIVE_INFINITY;
     if (!piece || length > BYTES.asset) {
@@ -193,13 +194,4 @@ export async function wholeBody(answer: Response): Promise<Uint8Array<ArrayBuffe
     pieces.push(piece.value);
   }
   return new Uint8Array(await new Blob(pieces).arrayBuffer());
-}
-
-/** Null when it takes too long. */
-export async function soon<Result>(work: Promise<Result>, limit = WAIT): Promise<Result | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<null>(resolve => {
-    timer = setTimeout(resolve, limit, null);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

@@ -1,4 +1,5 @@
 import type {GeoJSONSource} from 'maplibre-gl';
+import {inTime} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {whenReconnected} from '../../page/connection.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
@@ -114,20 +115,11 @@ function replay(scene: MapScene): void {
 async function publicConfig({scene, signal}: Start): Promise<ActiveRideMapConfig> {
   const {initialMapConfig} = scene.options;
   const asked = scene.generation === 1 && initialMapConfig ? initialMapConfig : scene.request('/api/public/config');
-  const answer = await within(asked as Promise<PublicConfig>, signal, ANSWER_MS);
-  return answer?.active_ride_map ?? {vector_url: ''};
-}
-
-/** The answer, unless the start is overtaken or the deadline comes first. */
-function within<Answer>(work: Promise<Answer>, signal: AbortSignal, ms: number): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('Няма отговор за настройките на картата')), ms);
-    signal.addEventListener('abort', () => {
-      clearTimeout(timer);
-      reject(new Error('Scene start superseded'));
-    });
-    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  const overtaken = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(new Error('Scene start superseded')));
   });
+  const answer = await inTime(Promise.race([asked as Promise<PublicConfig>, overtaken]), ANSWER_MS);
+  return answer?.active_ride_map ?? {vector_url: ''};
 }
 
 const pause = () => new Promise(resolve => setTimeout(resolve));

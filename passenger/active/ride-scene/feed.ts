@@ -1,3 +1,4 @@
+import {inTime} from '../../../shared/in-time.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
@@ -360,7 +361,7 @@ export class RideFeed {
     this.#askedAt = serviceNow();
     try {
       const work = scene.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
-      const snapshot = (await within(work, ANSWER)) as NavigationSnapshot;
+      const snapshot = (await inTime(work, ANSWER)) as NavigationSnapshot;
       if (isCurrent()) this.#apply(snapshot, ride);
     } catch {
       if (isCurrent()) {
@@ -446,11 +447,4 @@ function matches(snapshot: NavigationSnapshot, ride: RideRecord): boolean {
   if (status != null && status !== ride.status) return false;
   if (!assignment) return true;
   return assignment.driver_id === ride.driver?.id && assignment.assigned_at === ride.times.assigned_at;
-}
-
-function within<Answer>(work: Promise<Answer>, ms: number): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('No answer')), ms);
-    work.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
 }

@@ -1,4 +1,5 @@
 import {metresApart} from '../../../shared/ground.ts';
+import {soon} from '../../../shared/in-time.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
 import {afterHop, element, isVisible, messageOf, toast} from '../../page/library.ts';
@@ -212,7 +213,7 @@ export async function readListsAhead(): Promise<void> {
     rides => current() && rememberHistory(rides),
     () => undefined, // home asks again
   );
-  await Promise.race([Promise.all([history, loadSavedPlaces()]), new Promise(resolve => setTimeout(resolve, AHEAD))]);
+  await soon(Promise.all([history, loadSavedPlaces()]), AHEAD);
 }
 
 const painted = new WeakMap<HTMLElement, {markup: string; points: BookingPoint[]}>();

@@ -1,3 +1,4 @@
+import {soon} from '../../../shared/in-time.ts';
 import {afterHop, element, isVisible, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {isLive} from '../../page/ride-record.ts';
@@ -71,8 +72,7 @@ function prepareHomeUnderReceipt(): true | Promise<boolean> {
   root.hidden = false;
   map.resize();
   const drawn = map.whenRendered().catch(() => undefined);
-  const late = new Promise(resolve => setTimeout(resolve, FRAME_LIMIT));
-  return Promise.race([drawn, late]).then(() => {
+  return soon(drawn, FRAME_LIMIT).then(() => {
     if (isVisible('s-rate')) return true;
     if (root.style.visibility === 'hidden') {
       root.hidden = true;

@@ -1,3 +1,4 @@
+import {soon} from '../../../shared/in-time.ts';
 import type {BookingPoint, LatLng, ReverseAnswer} from '../../../shared/records.ts';
 import type {FlatMap, MobilitySceneProxy, RendererMap} from '../../active/types.ts';
 import {element} from '../../page/library.ts';
@@ -11,6 +12,7 @@ import type {GpsObservation, PinTarget} from '../state.ts';
 import {type PinFrame, pinFrame, sameFrame} from './pin-frame.ts';
 
 const ZOOM = 17;
+const NO_MAP = 'Картата не се зареди. Опитай пак.';
 const REST = 350; // ms without a movement before the place is looked up
 const LOOKUP_LIMIT = 8000; // ms
 const METRES_PER_DEGREE = 111_195;
@@ -93,7 +95,7 @@ export function createPinEditor(
   function withoutMap(): void {
     chosen = edited;
     if (chosen) check();
-    else report({text: 'Картата не се зареди. Опитай пак.', point: null});
+    else report({text: NO_MAP, point: null});
   }
 
   /** While the phone turns, the page passes through sizes of which the window tells nothing. */
@@ -120,17 +122,21 @@ export function createPinEditor(
     frame = next;
     placeFoot();
     check();
-    framing = applyFrame(map, version, first);
+    framing = applyFrame(map, version);
   }
 
-  async function applyFrame(scene: MobilitySceneProxy, version: number, first: boolean): Promise<void> {
+  async function applyFrame(scene: MobilitySceneProxy, version: number): Promise<void> {
     const latest = () => current() && version === frameVersion;
     try {
-      await scene.ready;
+      await scene.ready.catch(async () => {
+        if (latest()) report({text: NO_MAP, point: null});
+        await scene.whenStarted();
+        if (latest()) check();
+      });
       if (!latest()) return;
-      listenForMoves();
       const flat = scene.getFlatMap();
-      const zoom = first ? ZOOM : (scene.getMap()?.getZoom() ?? flat?.getZoom() ?? ZOOM);
+      const zoom = (listened && (scene.getMap()?.getZoom() ?? flat?.getZoom())) ?? ZOOM;
+      listenForMoves();
       const offset: [number, number] = frame ? [frame.x - frame.width / 2, frame.y - frame.height / 2] : [0, 0];
       scene.resize();
       if (flat) {
@@ -141,7 +147,7 @@ export function createPinEditor(
       }
       if (latest()) applying = false;
     } catch {
-      if (latest()) report({text: 'Картата не се зареди. Опитай пак.', point: null});
+      if (latest()) report({text: NO_MAP, point: null});
     }
   }
 
@@ -334,17 +340,15 @@ async function limited<Answer>(
   signal: AbortSignal,
   ask: (limit: AbortSignal) => Promise<Answer | null | undefined>,
 ): Promise<Answer | null> {
-  const limit = new AbortController();
-  const abort = () => limit.abort();
-  const deadline = setTimeout(abort, LOOKUP_LIMIT);
+  const lookup = new AbortController();
+  const abort = () => lookup.abort();
   signal.addEventListener('abort', abort);
   try {
-    const late = new Promise<null>(resolve => limit.signal.addEventListener('abort', () => resolve(null)));
-    return (await Promise.race([ask(limit.signal), late])) ?? null;
+    return (await soon(ask(lookup.signal), LOOKUP_LIMIT)) ?? null;
   } catch {
     return null;
   } finally {
-    clearTimeout(deadline);
+    abort();
     signal.removeEventListener('abort', abort);
   }
 }

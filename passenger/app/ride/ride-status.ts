@@ -1,3 +1,4 @@
+import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
 import {rememberUnderWay} from '../../head/under-way.ts';
@@ -231,13 +232,12 @@ function showRideScreen(ride: RideRecord, {accepted, from}: {accepted: boolean; 
 async function showWithScripts(ride: RideRecord, change: Parameters<typeof showRideScreen>[1]): Promise<void> {
   const session = passengerSession();
   const stands = () => session() && shell.currentRide === ride;
-  const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
   const inWords = isVisible('s-searching') && !change.accepted;
-  await Promise.race([fetchRestOfPage(), pause(inWords ? 0 : UNNOTICED)]);
+  await soon(fetchRestOfPage(), inWords ? 0 : UNNOTICED);
   while (stands() && isRideScreenMissing()) {
     showRideInWords(ride);
     void fetchRestOfPage();
-    await pause(AGAIN);
+    await new Promise(resolve => setTimeout(resolve, AGAIN));
   }
   if (!stands()) return;
   showRideScreen(ride, change);

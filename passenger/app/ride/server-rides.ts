@@ -1,3 +1,4 @@
+import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
 import {isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
@@ -186,15 +187,7 @@ export async function refreshCurrentRide(): Promise<RideRecord | null> {
  * read again, or after as long as a passenger can be kept waiting: only then is it said what became of the change.
  */
 export async function lookWhatBecame(failure: unknown): Promise<void> {
-  if (isRefusal(failure)) return;
-  let late: ReturnType<typeof setTimeout> | undefined;
-  await Promise.race([
-    checkRides(),
-    new Promise(resolve => {
-      late = setTimeout(resolve, LOOK);
-    }),
-  ]);
-  clearTimeout(late);
+  if (!isRefusal(failure)) await soon(checkRides(), LOOK);
 }
 
 /** A planned ride for the very moment of an order that was never answered. */

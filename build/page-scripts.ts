@@ -172,7 +172,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'shared/lib/page.ts',
   'shared/lib/release.ts',
   'shared/lib/ui-motion/durations.ts',
-  'shared/mobility-map/flat-map-word.ts',
+  'shared/mobility-map/map-notice.ts',
   'shared/native-ride-updates/request-uuid.ts',
   'shared/page-scope.ts',
   'shared/service-clock.ts',

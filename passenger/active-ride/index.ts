@@ -12,8 +12,6 @@ import {
   activeRidePosition,
   freezeActiveRideMap,
   retireActiveRideMap,
-  retryActiveMap,
-  reviveActiveMap,
   updateActiveSceneCoverage,
 } from './ride-map.ts';
 import {active} from './state.ts';
@@ -101,8 +99,7 @@ function bindPanel(): void {
 function bindMap(): void {
   initializeActiveDisplayMode();
   element('active-view-toggle').addEventListener('click', toggleActiveView);
-  element('active-map-retry').addEventListener('click', retryActiveMap);
-  addEventListener('ostrel-connection-restored', reviveActiveMap);
+  element('active-map-retry').addEventListener('click', () => active.activeScene?.retry());
 
   const covers = {
     'passenger-inspection-visibility': 'activeInspectionCovered',

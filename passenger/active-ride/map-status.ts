@@ -1,3 +1,4 @@
+import {createMapNotice} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MapStatusKind} from '../active/types.ts';
 import {element} from '../page/library.ts';
@@ -9,16 +10,14 @@ import {active} from './state.ts';
 /** A map that loads quickly says nothing of it. */
 const ACTIVE_MAP_CAPTION_DELAY_MS = 1200;
 
-/** What the map has to say, oldest first. */
-const activeMessages = new Map<MapStatusKind, string>();
+const notice = createMapNotice();
 let activeLoadingCaption = false;
 let captionTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Takes what the map reports of itself; an empty text withdraws its kind. */
 export function activeStatus(kind: MapStatusKind, text: string): void {
   if (kind === 'connection' && text && isFinished(page.currentRide)) return; // its last question came too late
-  if (kind === 'ready') for (const settled of ['loading', 'error', 'degraded']) activeMessages.delete(settled);
-  if (kind === 'loading' && text && !activeMessages.has('loading')) {
+  if (kind === 'loading' && text && !notice.said('loading')) {
     active.activeMapReady = false;
     clearTimeout(captionTimer);
     captionTimer = setTimeout(() => {
@@ -26,9 +25,8 @@ export function activeStatus(kind: MapStatusKind, text: string): void {
       paintMapStatus();
     }, ACTIVE_MAP_CAPTION_DELAY_MS);
   }
-  if (text) activeMessages.set(kind, text);
-  else activeMessages.delete(kind);
-  if (!activeMessages.has('loading')) forgetCaption();
+  notice.tell(kind, text);
+  if (!notice.said('loading')) forgetCaption();
   paintMapStatus();
 
   if (kind === 'ready') {
@@ -39,7 +37,7 @@ export function activeStatus(kind: MapStatusKind, text: string): void {
   }
 }
 
-export const mapFailed = (): boolean => activeMessages.has('error');
+export const mapFailed = (): boolean => notice.said('error') !== undefined;
 
 function forgetCaption(): void {
   clearTimeout(captionTimer);
@@ -47,7 +45,7 @@ function forgetCaption(): void {
 }
 
 export function forgetMapLoading(): void {
-  activeMessages.delete('loading');
+  notice.tell('loading', '');
   forgetCaption();
   paintMapStatus();
 }
@@ -55,9 +53,8 @@ export function forgetMapLoading(): void {
 /** One line at a time, a fault before anything else. */
 export function paintMapStatus(): void {
   const loads = activeLoadingCaption && !mapHandoffWaits(); // the booking map still shows the city meanwhile
-  const [text = ''] = [...activeMessages].filter(([kind]) => kind !== 'loading' || loads).map(([, said]) => said);
-  const shown = activeMessages.get('error') ?? text;
+  const shown = notice.said('error') ?? notice.line({loading: loads});
   activeVisible(element('active-map-status'), shown !== '');
   activeText(element('active-map-status-text'), shown, 'swap', {live: true});
-  activeVisible(element('active-map-retry'), activeMessages.has('error'));
+  activeVisible(element('active-map-retry'), mapFailed());
 }

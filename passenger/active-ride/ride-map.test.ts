@@ -181,18 +181,12 @@ test('the way of the car is asked for while the panel rises, once', async () => 
   expect(screen.request).toHaveBeenCalledTimes(3);
 });
 
-test('a map whose engine never came is replaced by one that can, when asked or when the network is back', async () => {
-  const record = screen.show(ride());
+test('a map that failed is asked to start again, and stays the ride’s one map', () => {
+  screen.show(ride());
   screen.scene.options.onStatus?.('error', 'Картата не се зареди. Опитай отново.');
   expect(said('active-map-retry')).toBe('Опитай отново');
   document.getElementById('active-map-retry')?.click();
-  expect(screen.called('retry')).toHaveLength(1); // an engine that is there starts again by itself
-
-  screen.scene.fail();
-  await pause(0);
-  window.dispatchEvent(new Event('ostrel-connection-restored'));
-  expect(screen.scenes).toHaveLength(2);
-  expect(screen.called('setRide')).toEqual([[record]]);
+  expect([screen.scenes.length, screen.called('retry').length]).toEqual([1, 1]);
 });
 
 test('a device without the drawn map hears nothing of it once the flat one has its streets', () => {

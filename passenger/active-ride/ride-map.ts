@@ -1,5 +1,5 @@
 import {metresApart} from '../../shared/ground.ts';
-import {whenFlatMapSpeaks} from '../../shared/mobility-map/flat-map-word.ts';
+import {whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, RideRecord} from '../../shared/records.ts';
 import type {MapRequest, RideSceneProxy} from '../active/types.ts';
@@ -23,11 +23,6 @@ import {syncWaitTimer} from './wait-timer.ts';
 /** The pickup and the stop that the map was last told of, and for which assignment. */
 let activePickupMapKey = '';
 
-/** What the map was last given, for one that has to take its place. */
-let given: MapWork | null = null;
-/** The map whose engine could not be loaded: nothing will ever come of it. */
-let lifelessMap: RideSceneProxy | null = null;
-
 /** Passes on what the newest render left, unless the ride is over meanwhile. */
 export function syncActiveScene(): void {
   const work = active.activeSceneSync;
@@ -36,7 +31,6 @@ export function syncActiveScene(): void {
   const live = page.currentRide === undefined ? work.ride : page.currentRide;
   if (live?.id !== work.ride.id || !isDriverBound(live)) return;
 
-  given = work;
   const made = !active.activeScene;
   const scene = active.activeScene ?? createActiveScene(work);
   if (!scene) return;
@@ -83,39 +77,7 @@ function createActiveScene(work: MapWork): RideSceneProxy | null {
     onRideFramed: rideFramed,
   });
   active.activeScene = scene;
-  scene.ready.catch(() => {
-    lifelessMap = scene;
-  });
   return scene;
-}
-
-/** A map whose engine is there starts again by itself; otherwise a new one has to take its place. */
-export function retryActiveMap(): void {
-  const scene = active.activeScene;
-  if (!scene || scene !== lifelessMap) {
-    scene?.retry();
-    return;
-  }
-  const work = active.activeSceneSync ?? given;
-  scene.destroy();
-  forgetActiveMap();
-  active.activeSceneSync = work;
-  syncActiveScene();
-}
-
-/** What came back with the network: only a map that never started needs it. */
-export function reviveActiveMap(): void {
-  if (active.activeScene && active.activeScene === lifelessMap) retryActiveMap();
-}
-
-function forgetActiveMap(): void {
-  active.activeScene = null;
-  active.activeMapReady = false;
-  lifelessMap = null;
-  given = null;
-  activePickupMapKey = '';
-  forgetMapFraming();
-  forgetSentInsets();
 }
 
 /**
@@ -212,6 +174,10 @@ export function retireActiveRideMap(): void {
   forgetMapLoading();
   cancelMapHandoff();
   active.activeScene?.destroy();
-  forgetActiveMap();
+  active.activeScene = null;
+  active.activeMapReady = false;
+  activePickupMapKey = '';
+  forgetMapFraming();
+  forgetSentInsets();
   page.paintSatelliteButton?.('active-map-satellite', false);
 }

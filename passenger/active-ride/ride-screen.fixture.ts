@@ -42,7 +42,6 @@ export interface FakeScene {
   calls: [name: string, ...args: unknown[]][];
   /** What calls answer; everything else answers nothing. */
   answers: Partial<Record<keyof RideSceneProxy, unknown>>;
-  fail(): void;
 }
 
 /** A signed-in passenger on the ride screen, whose maps only remember what was asked of them. */
@@ -54,15 +53,10 @@ export function openRideScreen() {
   const request = vi.fn(async () => ({}));
 
   function Scene(options: RideSceneOptions) {
-    let fail = () => {};
-    const ready = new Promise((_, reject) => {
-      fail = () => reject(new Error('No engine.'));
-    });
-    const scene: FakeScene = {options, calls: [], answers: {ready, vehicleScreenPoint: null}, fail: () => fail()};
+    const scene: FakeScene = {options, calls: [], answers: {vehicleScreenPoint: null}};
     scenes.push(scene);
     return new Proxy({} as RideSceneProxy, {
       get(_, name: keyof RideSceneProxy) {
-        if (name === 'ready') return scene.answers.ready;
         return (...args: unknown[]) => {
           scene.calls.push([name, ...args]);
           const answer = scene.answers[name];

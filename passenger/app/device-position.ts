@@ -95,8 +95,14 @@ function standsAtPickup(fix: GpsObservation): boolean {
   return booking.pickup !== null && metresApart(booking.pickup, fix) < 40;
 }
 
-/** Makes the layer that draws the position. */
+/** Makes the layer that draws the position, and lets it rest while nobody looks at the page. */
 export function bindPosition(): void {
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) shell.pickupGpsFix = null;
+    syncPassengerGpsWatch();
+    paintPassengerGps();
+  });
+
   shell.passengerGpsLayer =
     page.RiderGpsLayer?.create({
       getScene: () => gpsScene,

@@ -3,6 +3,7 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
 import type {FlatMap, MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
 import {
+  bindPosition,
   paintPassengerGps,
   stopPassengerGpsWatch,
   syncPassengerGpsWatch,
@@ -10,14 +11,14 @@ import {
 } from './device-position.ts';
 import * as home from './home/home.ts';
 import * as pickup from './home/pickup.ts';
-import {bindMapControls, bindMapHost} from './map-controls.ts';
-import {mapFor} from './map-host.ts';
+import {bindMapControls, bindMapHost, mapFor} from './map-host.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from './shell.fixture.ts';
 import {booking, shell} from './state.ts';
 
 vi.mock('./home/home.ts', {spy: true});
 vi.mock('./home/pickup.ts', {spy: true});
 
+bindPosition();
 bindMapHost();
 
 let page: ReturnType<typeof openShell>;
@@ -168,20 +169,23 @@ test('a failure stays to be read until the flat map in its place has streets, or
   expect(text('passenger-map-status')).toBeNull();
 });
 
-test('a failed map starts again, and one whose engine never came is replaced', async () => {
-  mapFor('map');
-  press('passenger-map-retry');
-  expect(made[0]?.retry).toHaveBeenCalledOnce();
-
-  shell.passengerMap = null;
-  nextMap = {ready: Promise.reject(new Error('offline'))};
+test('a map whose first try failed gets its areas and offers its photographs with the one that succeeds', async () => {
+  const satellite = document.getElementById('passenger-map-satellite') as HTMLElement;
+  let start = () => {};
+  const started = new Promise<undefined>(resolve => {
+    start = () => resolve(undefined);
+  });
+  nextMap = {whenStarted: () => started, hasSatellite: () => true};
   mapFor('map');
   await settled();
-  nextMap = {};
-  window.dispatchEvent(new Event('ostrel-connection-restored'));
-  expect(made[1]?.destroy).toHaveBeenCalledOnce();
-  expect(shell.passengerMap).toBe(made[2]);
-  expect(home.goHome).toHaveBeenCalledOnce();
+  expect([satellite.hidden, page.requests.length]).toEqual([true, 0]);
+
+  press('passenger-map-retry');
+  expect(made[0]?.retry).toHaveBeenCalledOnce();
+  start();
+  await settled();
+  expect(satellite.hidden).toBe(false);
+  expect(page.request('/api/service-areas')).toBeDefined();
 });
 
 test('the view picker offers the other view and says what it does', () => {

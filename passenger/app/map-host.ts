@@ -1,5 +1,6 @@
 import type {FeatureCollection} from 'geojson';
-import {whenFlatMapSpeaks} from '../../shared/mobility-map/flat-map-word.ts';
+import {$} from '../../shared/lib/page.ts';
+import {createMapNotice, whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
 import {says} from '../../shared/shown-text.ts';
 import type {DisplayMode, MapStatusKind, MobilitySceneProxy} from '../active/types.ts';
@@ -21,12 +22,7 @@ const FIRST_LIGHT_LIMIT = 1500; // ms; the map is shown then, however far it has
 
 /** One for each booking screen, all of the same map. */
 const hosts = new Map<MapHostId, MapHost>();
-/** What the map has to say, oldest first. */
-const messages = new Map<MapStatusKind, string>();
-/** The map whose engine could not be loaded: nothing will ever come of it. */
-let lifelessMap: MobilitySceneProxy | null = null;
-
-export const isLifeless = (map: MobilitySceneProxy | null): boolean => map !== null && map === lifelessMap;
+const notice = createMapNotice();
 
 /**
  * The booking map as one booking screen holds it; null where the map loader is missing. The first call creates the
@@ -69,19 +65,14 @@ function createBookingMap(bootPreview: boolean): MobilitySceneProxy | null {
 
   shell.passengerMap = map;
   shell.passengerMapIsBootPreview = bootPreview;
-  messages.clear();
-  paintMessages();
+  notice.clear();
+  paintNotice();
   armFirstLight(map);
   map.resize();
-  map.ready.then(
-    () => {
-      element('passenger-map-satellite').hidden = !map.hasSatellite();
-      void showServiceAreas(map);
-    },
-    () => {
-      lifelessMap = map;
-    },
-  );
+  void map.whenStarted().then(() => {
+    element('passenger-map-satellite').hidden = !map.hasSatellite();
+    void showServiceAreas(map);
+  });
   return map;
 }
 
@@ -121,23 +112,18 @@ export function clearLayers(host: MapHost | null): void {
 // What the map reports
 
 function passengerMapStatus(kind: MapStatusKind, text: string): void {
-  if (kind === 'loading') return;
-  if (kind === 'ready') {
-    messages.delete('error');
-    messages.delete('degraded');
-  }
-  if (text) messages.set(kind, text);
-  else messages.delete(kind);
-  paintMessages();
+  if (kind === 'loading') return; // the first screen shows it
+  notice.tell(kind, text);
+  paintNotice();
 }
 
-function paintMessages(): void {
+function paintNotice(): void {
   const line = element('passenger-map-status');
-  const [text = ''] = messages.values();
+  const text = notice.line();
   line.hidden = text === '';
   const words = line.querySelector('span');
   if (words && !says(words, text)) words.textContent = text;
-  element('passenger-map-retry').hidden = !messages.has('error');
+  element('passenger-map-retry').hidden = notice.said('error') === undefined;
 }
 
 function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
@@ -152,7 +138,7 @@ function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
   element('passenger-map-display').dataset['mode'] = mode;
 }
 
-export const otherMode = (): DisplayMode => (shell.passengerMapDisplayMode === '3d' ? '2d' : '3d');
+const otherMode = (): DisplayMode => (shell.passengerMapDisplayMode === '3d' ? '2d' : '3d');
 
 /** Serves the ride map's button too. */
 export function paintSatelliteButton(id: string, enabled: boolean, label = ''): void {
@@ -217,4 +203,27 @@ function freeMiddle(sheet: HTMLElement): Offset {
     return [Math.round((left + width) / 2), 0];
   const covered = Math.min(window.innerHeight - top, window.innerHeight * 0.6);
   return [0, -Math.round(covered / 2)];
+}
+
+/** Listens to what covers the map. */
+export function bindMapHost(): void {
+  const cover = (event: Event) => {
+    if (event instanceof CustomEvent) shell.passengerMap?.setCovered(event.detail?.covered === true);
+  };
+  document.addEventListener('passenger-overlay-visibility', cover);
+  document.addEventListener('passenger-inspection-visibility', event => {
+    if (!motion()) cover(event); // the motion counts the finder among its own covers
+  });
+}
+
+/** The retry, satellite and 2D/3D buttons. */
+export function bindMapControls(): void {
+  $('#passenger-map-retry')?.addEventListener('click', () => shell.passengerMap?.retry());
+  $('#passenger-map-satellite')?.addEventListener('click', ({currentTarget: button}) => {
+    const pressed = button instanceof Element && button.getAttribute('aria-pressed') === 'true';
+    shell.passengerMap?.setSatellite(!pressed);
+  });
+  $('#passenger-map-toggle')?.addEventListener('click', () => {
+    shell.passengerMap?.setDisplayMode(otherMode(), {chunked: true});
+  });
 }

@@ -115,9 +115,11 @@ export async function settled(): Promise<void> {
 
 /** A map that only remembers what was asked of it. */
 export function fakeMap(members: Partial<MobilitySceneProxy> = {}) {
+  const {ready = new Promise<undefined>(() => {})} = members;
   const operations = new Map<PropertyKey, unknown>(
     Object.entries({
-      ready: new Promise(() => {}),
+      ready,
+      whenStarted: () => ready.catch(() => new Promise(() => {})),
       whenFirstIdle: () => new Promise(() => {}),
       getMap: () => null,
       getCenter: () => ({lat: 42.14, lng: 24.75}),

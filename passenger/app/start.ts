@@ -18,7 +18,7 @@ import {bindDockHeights} from './home/dock-heights.ts';
 import {bindHome} from './home/home.ts';
 import {readListsAhead} from './home/home-places.ts';
 import {bindPickup} from './home/pickup.ts';
-import {bindMapControls, bindMapHost} from './map-controls.ts';
+import {bindMapControls, bindMapHost} from './map-host.ts';
 import {bindPin} from './pin/pin.ts';
 import {fetchRestAfterStart, whenPublished} from './rest-of-page.ts';
 import {bindFinish} from './ride/finish.ts';

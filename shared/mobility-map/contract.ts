@@ -332,6 +332,11 @@ export interface MobilitySceneProxy extends MapOperations, RideOperations, MapRe
    * map was closed meanwhile.
    */
   ready: Promise<MobilitySceneProxy | undefined>;
+  /**
+   * As soon as there is a map, however many tries that takes, and the one that there is then. Never fails; `undefined` when
+   * the map was closed meanwhile.
+   */
+  whenStarted(): Promise<MobilitySceneProxy | undefined>;
   /** Whether `setSatellite` does anything; not before the engine is there. */
   hasSatellite(): boolean;
   /** Only where the map was created with `bookingMap` and a `request`. */

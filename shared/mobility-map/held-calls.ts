@@ -61,6 +61,8 @@ interface Held {
 export function heldCalls() {
   let batches: Map<unknown, Held>[] = [];
   let snapshots: Map<unknown, Held> | null = null;
+  /** Whoever waits for a camera to arrive. */
+  let waiting: (() => void)[] = [];
 
   function hold(name: Operation, args: unknown[]): unknown {
     if (KINDS[name] === 'snapshot') {
@@ -80,6 +82,7 @@ export function heldCalls() {
     if (KINDS[name] !== 'promised') return undefined;
     return new Promise(resolve => {
       call.settle = resolve;
+      waiting.push(resolve as () => void);
     });
   }
 
@@ -92,13 +95,17 @@ export function heldCalls() {
     discard();
   }
 
-  /** Whoever still waits for a camera is let go. */
-  function discard(): void {
-    const left = batches;
-    batches = [];
-    snapshots = null;
-    for (const batch of left) for (const {settle} of batch.values()) settle?.();
+  /** Nobody waits for a camera any longer; what was asked of it stays. */
+  function letGo(): void {
+    for (const resolve of waiting) resolve();
+    waiting = [];
   }
 
-  return {hold, replay, discard};
+  function discard(): void {
+    batches = [];
+    snapshots = null;
+    letGo();
+  }
+
+  return {hold, replay, letGo, discard};
 }

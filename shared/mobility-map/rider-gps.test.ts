@@ -184,6 +184,22 @@ test('the dot comes back on the map that is built in the place of another', asyn
   expect(next.layers()).toEqual(LAYERS);
 });
 
+test('the dot waits for a map that needs more than one try', async () => {
+  const {map, layers, state} = rendererMap({loaded: false});
+  let start = () => {};
+  const started = new Promise<void>(resolve => {
+    start = resolve;
+  });
+  const {gps} = layer({getMap: () => map, ready: new Promise(() => {}), whenStarted: () => started});
+  gps.set(FIX);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(layers()).toEqual([]);
+  state.loaded = true;
+  start();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(layers()).toEqual(LAYERS);
+});
+
 test('a lost GPU context neither reaches the caller nor loses the dot', () => {
   const {map, state, layers, fire} = rendererMap({dropped: true});
   const {gps} = layer({getMap: () => map});

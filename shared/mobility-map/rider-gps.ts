@@ -20,6 +20,8 @@ export interface RiderScene {
   getMap?(): RendererMap | null | undefined;
   getFlatMap?(): FlatMap | null | undefined;
   ready?: Promise<unknown>;
+  /** Also outlives a start that fails. */
+  whenStarted?(): Promise<unknown>;
 }
 
 export interface RiderGpsOptions {
@@ -309,7 +311,7 @@ export function createRiderGpsLayers() {
       const ready = scene?.ready;
       if (!ready || ready === awaited) return;
       awaited = ready;
-      ready.then(
+      (scene.whenStarted?.() ?? ready).then(
         () => {
           if (awaited === ready && fix && getScene() === scene) paint({standing: true});
         },

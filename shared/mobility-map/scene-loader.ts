@@ -27,6 +27,8 @@ export interface SceneLoaderParts {
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
   /** What the page's head asked for before any script had loaded; given once. */
   takeEarlyMap(): EarlyMap | null | undefined;
+  /** Runs the work each time the service can be reached again. */
+  whenReconnected?(work: () => void): void;
   /** Resolves once the page has drawn what it has. */
   drawn?(): Promise<void>;
   now?(): number;
@@ -40,11 +42,17 @@ export function createSceneLoader({
   importEngine,
   importPickupStreet,
   takeEarlyMap,
+  whenReconnected,
   drawn,
   now = Date.now,
 }: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;
+  /** How to start each map whose engine did not come. */
+  const failed = new Set<() => void>();
+  whenReconnected?.(() => {
+    for (const startAgain of failed) startAgain();
+  });
 
   return {
     createMobilityScene: (container: string | HTMLElement, options: MapSceneOptions = {}): MobilitySceneProxy =>
@@ -106,23 +114,35 @@ export function createSceneLoader({
     let firstStart: Promise<unknown> | null = null;
     let firstIdle: ReturnType<MobilitySceneProxy['whenFirstIdle']> | null = null;
     const held = heldCalls();
+    let settleBuilt = () => {};
+    /** There is a scene, or there will never be one. */
+    const built = new Promise<void>(resolve => {
+      settleBuilt = resolve;
+    });
 
     function call(name: Operation, args: unknown[]): unknown {
       if (state === 'closed') return undefined;
       if (name === 'destroy') {
         state = 'closed';
+        failed.delete(startAgain);
         held.discard();
+        settleBuilt();
       }
       if (scene) return perform(scene, name, args);
       if (name === 'destroy') return undefined;
+      if (state !== 'failed') return held.hold(name, args);
+      if (name === 'retry') {
+        startAgain();
+        return undefined;
+      }
       const answer = held.hold(name, args);
-      if (state === 'failed') held.discard(); // no scene will ever come for it
+      held.letGo(); // the next try may be far away
       return answer;
     }
 
     const isClosed = () => state === 'closed';
 
-    async function start(): Promise<MobilitySceneProxy | undefined> {
+    async function build(): Promise<MobilitySceneProxy | undefined> {
       const maps = await loadEngine();
       await drawn?.(); // a map takes long to make, and the screen that it belongs to can be used without it
       if (isClosed()) return undefined;
@@ -134,20 +154,40 @@ export function createSceneLoader({
       scene = made;
       firstStart = made.ready;
       state = 'live';
+      settleBuilt();
       held.replay((name, args) => perform(made, name, args), isClosed);
       if (isClosed()) return undefined;
       await made.ready;
       return proxy;
     }
 
-    const ready = start();
-    ready.catch((failure: unknown) => {
-      held.discard();
-      if (isClosed()) return;
-      if (!scene) state = 'failed';
-      console.warn('Mobility renderer:', failure);
-      options.onStatus?.('error', 'Картата не се зареди. Опитай отново.');
-    });
+    function start(): Promise<MobilitySceneProxy | undefined> {
+      const work = build();
+      work.catch((failure: unknown) => {
+        if (isClosed()) return;
+        if (scene) {
+          held.discard();
+        } else {
+          state = 'failed';
+          failed.add(startAgain);
+          held.letGo();
+        }
+        console.warn('Mobility renderer:', failure);
+        options.onStatus?.('error', 'Картата не се зареди. Опитай отново.');
+      });
+      return work;
+    }
+
+    let ready = start();
+
+    /** The engine did not come; the scene that it may build now gets everything that was asked for meanwhile. */
+    function startAgain(): void {
+      failed.delete(startAgain);
+      state = 'waiting';
+      if (request) configuration = publicConfig(request);
+      ready = start();
+      options.onStatus?.('error', '');
+    }
 
     const operations = Object.fromEntries(
       OPERATIONS.map(name => [name, (...args: unknown[]) => call(name, args)]),
@@ -177,6 +217,15 @@ export function createSceneLoader({
               () => 'error',
             );
         return firstIdle;
+      },
+      async whenStarted() {
+        await built;
+        let start: Promise<unknown> | undefined;
+        while (start !== scene?.ready) {
+          start = scene?.ready;
+          await start;
+        }
+        return isClosed() ? undefined : proxy;
       },
       async whenRendered() {
         if (isClosed()) return;

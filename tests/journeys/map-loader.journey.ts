@@ -22,7 +22,7 @@ const BARE_MAP = `
   export {MapScene as Scene};
 `;
 
-test('a map whose engine could not be loaded says so, and the next one loads it and shows the rider', async ({
+test('a map whose engine could not be loaded says so, and it and the next one show the rider once it can', async ({
   page,
 }) => {
   let offline = true;
@@ -47,12 +47,25 @@ test('a map whose engine could not be loaded says so, and the next one loads it 
       const gps = RiderGpsLayer?.create({getScene: () => map});
       gps?.set({lat: 42.14, lng: 24.75, accuracy: 60, observed_at: Date.now()});
       await map?.ready.catch(() => {});
-      await map?.whenRendered();
-      const drawn = map?.getMap()?.queryRenderedFeatures({layers: ['rider-gps-dot', 'rider-gps-accuracy']});
-      return {reports, drawn: drawn?.map(({properties}) => properties['kind'])};
+      const drawn = async () => {
+        await map?.whenRendered();
+        const found = map?.getMap()?.queryRenderedFeatures({layers: ['rider-gps-dot', 'rider-gps-accuracy']});
+        return found?.map(({properties}) => properties['kind']);
+      };
+      const retry = async () => {
+        map?.retry();
+        await map?.ready;
+        return {reports, drawn: await drawn()};
+      };
+      Object.assign(globalThis, {retry});
+      return {reports, drawn: await drawn()};
     });
 
   expect(await open()).toEqual({reports: ['error Картата не се зареди. Опитай отново.'], drawn: undefined});
   offline = false;
+  expect(await page.evaluate('retry()')).toEqual({
+    reports: ['error Картата не се зареди. Опитай отново.', 'error ', 'ready '],
+    drawn: ['gps', 'accuracy'],
+  });
   expect(await open()).toEqual({reports: ['ready '], drawn: ['gps', 'accuracy']});
 });

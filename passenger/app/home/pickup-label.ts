@@ -80,10 +80,7 @@ export function improveAutomaticPickupLabel(point: BookingPoint, fix: GpsObserva
   const map = shell.passengerMap;
   if (!map) return;
   map.lookupPickupStreet?.(fix, signal).then(found, () => undefined);
-  map.ready.then(
-    () => watchDrawnRoads(map, fix, {signal, current, found}),
-    () => undefined,
-  );
+  void map.whenStarted().then(() => watchDrawnRoads(map, fix, {signal, current, found}));
 }
 
 const destinationFieldVisible = () => isVisible('s-dest') && addressSearch.field === 'dropoff';

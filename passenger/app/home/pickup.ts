@@ -277,6 +277,10 @@ function explain(failure: unknown): string {
 
 export function bindPickup(): void {
   followPosition(refinePickupLabelFromGps);
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) pausePassengerLocate();
+    else resumeHomePickup();
+  });
   element('btn-home-locate').addEventListener('click', () => void locatePassengerPickup());
   element('btn-dest-locate').addEventListener('click', () => void locatePassengerPickup(true));
 }

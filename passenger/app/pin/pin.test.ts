@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {BookingPoint, LatLng, RideRecord} from '../../../shared/records.ts';
-import type {RendererMap} from '../../active/types.ts';
+import type {MobilitySceneProxy, RendererMap} from '../../active/types.ts';
 import * as account from '../account/account.ts';
 import * as steps from '../booking/booking-steps.ts';
 import * as quote from '../booking/quote.ts';
@@ -11,7 +11,7 @@ import * as home from '../home/home.ts';
 import * as places from '../home/home-places.ts';
 import {fakeMap, openShell, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, type PinTarget, shell, TRIP} from '../state.ts';
-import {bindPin, enterPin, openPin, type PinOptions} from './pin.ts';
+import {bindPin, openPin, type PinOptions} from './pin.ts';
 
 vi.mock('../account/account.ts', {spy: true});
 vi.mock('../home/home.ts', {spy: true});
@@ -36,7 +36,7 @@ const BOXES: Record<string, DOMRect> = {
 };
 
 /** A real little projection, so that the pin must look at its foot and not at the middle of the map. */
-function movableMap() {
+function movableMap(members: Partial<MobilitySceneProxy> = {}) {
   let centre: LatLng = {lat: 0, lng: 0};
   const scene = new Map<string, (event?: object) => void>();
   const renderer: typeof scene = new Map();
@@ -68,6 +68,7 @@ function movableMap() {
       new Promise<string | null>(resolve => {
         street.found = resolve;
       }),
+    ...members,
   });
   const foot = () => {
     const {style} = document.getElementById('pin-overlay') as HTMLElement;
@@ -234,15 +235,23 @@ test('on a page without maps an address that was searched for can be confirmed, 
   expect([text('pin-addr'), confirmable()]).toEqual(['Картата не се зареди. Опитай пак.', false]);
 });
 
-test('a map that cannot be loaded says so, and another one takes its place', async () => {
-  shell.passengerMap = fakeMap({ready: Promise.reject(new Error('engine'))});
+test('a map that cannot be loaded says so, and the pin stands on it once it can', async () => {
+  let start = () => {};
+  const started = new Promise<undefined>(resolve => {
+    start = () => resolve(undefined);
+  });
+  map = movableMap({ready: Promise.reject(new Error('engine')), whenStarted: () => started});
+  shell.passengerMap = map.fake;
   await place('pickup');
   expect(text('pin-addr')).toBe('Картата не се зареди. Опитай пак.');
+  expect(page.requests).toEqual([]);
 
-  shell.passengerMap = map.fake; // the passenger asked for another
-  enterPin();
+  start(); // the passenger asked for another try
+  await settled();
+  expect(text('pin-addr')).toBe(CHECKING);
   await vi.advanceTimersByTimeAsync(350);
   await reverse().answer(SERVED);
+  expect(reverse().path).toContain('lat=42.15');
   expect(confirmable()).toBe(true);
 });
 

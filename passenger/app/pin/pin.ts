@@ -214,11 +214,6 @@ function returnToSearch({field, texts, returnTo}: Origin): void {
   addressSearch.returnTo = returnTo;
 }
 
-/** Gives the open editor the present map: after the screen has come, and when a lost map was replaced. */
-export function enterPin(): void {
-  pinEditor?.enter();
-}
-
 export function bindPin(): void {
   element('btn-pin-confirm').addEventListener('click', () => void confirmPin());
   element('btn-pin-back').addEventListener('click', cancelPin);
@@ -229,7 +224,7 @@ export function bindPin(): void {
   document.addEventListener('screenchange', event => {
     if (!(event instanceof CustomEvent)) return;
     if (event.detail === 's-pin') {
-      afterHop(enterPin);
+      afterHop(() => pinEditor?.enter());
     } else {
       pinEditor?.dispose();
       pinEditor = null;

@@ -1,6 +1,6 @@
 import {setWorkerUrl} from 'maplibre-gl';
 import {page, publish} from '../../shared/page-scope.ts';
-import {StandaloneRideMap} from './ride-map.ts';
+import {StandaloneRideMap} from './standalone-ride-map.ts';
 
 const WORKER = '/active-map-worker.js';
 setWorkerUrl(page.ostrelAssetUrl?.(WORKER) ?? WORKER);

@@ -2,7 +2,7 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {DriverPosition, NavigationSnapshot, RideRecord} from '../../shared/records.ts';
 import type {FakeMap} from '../active/map-scene/renderer.fixture.ts';
-import type {StandaloneRideMapOptions} from './ride-map.ts';
+import type {StandaloneRideMapOptions} from './standalone-ride-map.ts';
 
 const maps: FakeMap[] = [];
 vi.mock('maplibre-gl', async () => {
@@ -27,7 +27,7 @@ vi.mock('./car-layer.ts', () => ({
     return {id: 'vehicle-3d'};
   },
 }));
-const {StandaloneRideMap} = await import('./ride-map.ts');
+const {StandaloneRideMap} = await import('./standalone-ride-map.ts');
 
 const NOW = Date.parse('2026-05-04T10:00:00Z');
 const place = (lat: number) => ({lat, lng: 24.75});

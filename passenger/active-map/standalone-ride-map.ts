@@ -1,11 +1,12 @@
 import {AttributionControl, type GeoJSONSource, Marker, Map as RendererMap} from 'maplibre-gl';
+import {validPosition} from '../../shared/ground.ts';
 import {inTime} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, NavigationSnapshot, PublicConfig, RideRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
 import {deviceHints, deviceStorage} from '../active/map-scene/device.ts';
 import {reduced} from '../active/map-scene/motion.ts';
-import {chooseQuality, interpolatePose, routeCoordinates, splitRoute, validPosition} from '../active/route/geometry.ts';
+import {chooseQuality, interpolatePose, routeCoordinates, splitRoute} from '../active/route/geometry.ts';
 import type {LngLat, VehiclePose} from '../active/types.ts';
 import {carLayer} from './car-layer.ts';
 import {FlatRide} from './flat-ride.ts';

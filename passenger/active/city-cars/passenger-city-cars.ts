@@ -1,4 +1,4 @@
-import {buildingMaterialHeightUnits, buildingMaterialViewMatrix} from '../layer/custom-layer-frame.ts';
+import {CityFrame} from '../layer/city-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {CityCarsLayer} from '../map-scene/city-parts.ts';
@@ -71,8 +71,7 @@ export function passengerCityCars({
   let fleetDetail = detailed(FLEET_MODEL);
   let ownDetail: ReturnType<typeof detailed> | null = null;
 
-  const matrix = new Float32Array(16);
-  const scratch = new Float64Array(16);
+  const frame = new CityFrame();
 
   function detailed(model: string) {
     const load = () => import('../vehicle/vehicle-layers.ts').then(module => module.fleetDetail(model));
@@ -103,7 +102,7 @@ export function passengerCityCars({
     const crowded = free + (hasOwn ? 1 : 0) > budget;
     close = zoom >= (close ? CLOSE.until : CLOSE.from);
     if (!close || !crowded) focus = -1;
-    else focus = hasOwn ? free : focusedCar(fleet, free, matrix, focus);
+    else focus = hasOwn ? free : focusedCar(fleet, free, frame.matrix, focus);
     const wanted = close && (!crowded || focus !== -1);
 
     const model = (hasOwn && assignedModel()) || FLEET_MODEL;
@@ -165,7 +164,7 @@ export function passengerCityCars({
       }
     },
 
-    render(gl, {defaultProjectionData}) {
+    render(gl, args) {
       if (!map || !gpu || !spatial() || !isVisible()) return;
       const zoom = map.getZoom();
       const free = zoom >= FIRST_UNCLUSTERED_ZOOM ? fleetCount : 0;
@@ -173,15 +172,14 @@ export function passengerCityCars({
       const all = free + (pose ? 1 : 0);
       if (all === 0) return;
       const {lat} = map.getCenter();
-      const heightUnits = buildingMaterialHeightUnits(lat);
-      if (!buildingMaterialViewMatrix(defaultProjectionData.mainMatrix, matrix, scratch, heightUnits)) return;
+      if (!frame.place(args, lat)) return;
 
       const {program, uniform, cars, compact} = gpu;
       const wanted = prepareDetail(gl, cars, free, pose !== null, zoom);
       sendCars(gl, cars, free, pose);
 
       gl.useProgram(program);
-      gl.uniformMatrix4fv(uniform.matrix, false, matrix);
+      gl.uniformMatrix4fv(uniform.matrix, false, frame.matrix);
       const metres = gradeRouteMetresPerPixel(zoom, lat);
       const fleetScale = Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels);
       const ownScale = Math.max(assignedScale(), metres * SIZE.own.pixels);

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {validPosition} from '../../../shared/ground.ts';
 import type {LngLat, VehiclePose} from '../types.ts';
 import {
   chooseQuality,
@@ -13,7 +14,6 @@ import {
   routePoseTransition,
   shortestAngle,
   splitRoute,
-  validPosition,
 } from './geometry.ts';
 
 /** Metres east and north of a point near the equator, where both axes have one scale. */

@@ -1,4 +1,4 @@
-import {METRES_PER_DEGREE} from '../../../shared/ground.ts';
+import {METRES_PER_DEGREE, validPosition} from '../../../shared/ground.ts';
 import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {DeviceHints, LatLng, LngLat, QualityTier, VehiclePose} from '../types.ts';
 
@@ -56,11 +56,6 @@ export function routeCoordinates(geometry: unknown): LngLat[] {
     const [lat, lng] = Array.isArray(pair) ? pair : [];
     return isNumber(lat) && isNumber(lng) && Math.abs(lat) <= 90 && Math.abs(lng) <= 180 ? [[lng, lat]] : [];
   });
-}
-
-export function validPosition<Place extends Partial<LatLng>>(place: Place | null | undefined): place is Place & LatLng {
-  const {lat, lng} = place ?? {};
-  return isNumber(lat) && isNumber(lng) && Math.abs(lat) <= 90 && Math.abs(lng) <= 180;
 }
 
 /** The signed turn between two headings, the shorter way; exactly half a turn reads −180. */

@@ -1,6 +1,6 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
-import {buildingMaterialHeightUnits, buildingMaterialViewMatrix} from '../layer/custom-layer-frame.ts';
+import {CityFrame} from '../layer/city-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {fromLocalMetres, gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {RouteMotionLayer, TrafficLine} from '../map-scene/city-parts.ts';
@@ -92,8 +92,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   const paint = new Float32Array(ROUTE_LAYERS.length * 4);
   const widths = new Float32Array(ROUTE_LAYERS.length);
   const feathers = new Float32Array(ROUTE_LAYERS.length);
-  const matrix = new Float32Array(16);
-  const scratch = new Float64Array(16);
+  const ground = new CityFrame();
 
   const repaint = () => map?.triggerRepaint();
   const length = () => path.at(-1)?.[3] ?? 0;
@@ -322,12 +321,11 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
 
     revealing: () => reveal !== null,
 
-    render(gl: WebGL2RenderingContext, {defaultProjectionData}: CustomRenderMethodInput) {
+    render(gl: WebGL2RenderingContext, args: CustomRenderMethodInput) {
       if (!map || !gpu || vertexCount === 0 || !isVisible()) return;
       const frame = advanceReveal(performance.now());
       const {lat} = map.getCenter();
-      const main = defaultProjectionData.mainMatrix;
-      if (!buildingMaterialViewMatrix(main, matrix, scratch, buildingMaterialHeightUnits(lat))) return;
+      if (!ground.place(args, lat)) return;
 
       const {program, uniform} = gpu;
       const zoom = Math.round(map.getZoom() * 256) / 256;
@@ -335,7 +333,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       bindVertices(gl, gpu);
       sendPaint(gl, uniform, zoom, map.getPixelRatio() || 1);
       sendJams(gl, uniform);
-      gl.uniformMatrix4fv(uniform.matrix, false, matrix);
+      gl.uniformMatrix4fv(uniform.matrix, false, ground.matrix);
       gl.uniform1f(uniform.halfWidth, (ribbonPixels * gradeRouteMetresPerPixel(zoom, lat)) / 2);
       gl.uniform1f(uniform.deckWeight, getDeckWeight());
       gl.uniform1f(uniform.progress, progress);

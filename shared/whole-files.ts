@@ -16,9 +16,11 @@ export async function fetchWhole(address: string): Promise<void> {
   try {
     listen();
     const answer = await fetch(address, {signal: ending.signal});
-    if (!answer.ok) throw new Error(`${address}: ${answer.status}`);
+    if (!answer.ok) throw new Error(`${answer.status}`);
     const reader = answer.body?.getReader();
     while (reader && !(await reader.read()).done) listen();
+  } catch (reason) {
+    throw new Error(`${address}: ${(reason as Error).message}`); // the browser's own error names no file
   } finally {
     clearTimeout(silence);
   }

@@ -12,3 +12,9 @@ export function localMetres(origin: LatLng): (point: LatLng) => [east: number, n
 export function metresApart(origin: LatLng, point: LatLng): number {
   return Math.hypot(...localMetres(origin)(point));
 }
+
+/** Whether a place has coordinates, and ones that lie on the earth. */
+export function validPosition<Place extends Partial<LatLng>>(place: Place | null | undefined): place is Place & LatLng {
+  const {lat, lng} = place ?? {};
+  return Number.isFinite(lat) && Number.isFinite(lng) && Math.abs(Number(lat)) <= 90 && Math.abs(Number(lng)) <= 180;
+}

@@ -1,3 +1,4 @@
+import {clockText} from '../../shared/clock-text.ts';
 import {fmtMin} from '../../shared/lib/formats.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../shared/records.ts';
@@ -6,7 +7,7 @@ import {element} from '../page/library.ts';
 import {paintApproachLine} from './approach-line.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
 import {prefetchArrivalWhenClose} from './ride-map.ts';
-import {activeRoadStop, clockText} from './ride-words.ts';
+import {activeRoadStop} from './ride-words.ts';
 
 const FRESH = 60_000; // ms; an older fix says nothing about now any more
 /** Keeps the line's height while there is no estimate. */

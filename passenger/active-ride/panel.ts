@@ -1,6 +1,8 @@
+import {clockText} from '../../shared/clock-text.ts';
 import {$$} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
+import {isBarePin} from '../page/bare-pin.ts';
 import {element} from '../page/library.ts';
 import type {RideRequest} from '../page/neighbours.ts';
 import {destinationChangeable} from '../page/ride-record.ts';
@@ -11,7 +13,7 @@ import {activeFact, activeLabel, activeText, activeVisible} from './live-text.ts
 import {updateActiveRideThemeColor, updateActiveViewMode} from './map-controls.ts';
 import {acceptPhase, isSameAssignment, type PhaseMoment, type PresentationRide} from './phase.ts';
 import {prefetchActiveNavigation, syncActiveScene} from './ride-map.ts';
-import {activeRoadStop, clockText, fleetLabel, isBarePin, placeLabel, ratingText} from './ride-words.ts';
+import {activeRoadStop, fleetLabel, placeLabel, ratingText} from './ride-words.ts';
 import {active, type RoadStop, reveal, screenMotion} from './state.ts';
 import {updateActiveViewport} from './viewport.ts';
 import {freeWaitMinutes, startWaitTimer} from './wait-timer.ts';
@@ -159,7 +161,7 @@ const meets = ({status}: RideRecord) => status === 'assigned' || status === 'wai
 function paintActivePickupAccess(ride: RideRecord, stop: RoadStop | null): void {
   if (!document.getElementById('active-pickup-access')) return;
   const {pickup, vehicle_pickup: access} = ride;
-  const told = !stop && meets(ride) && Boolean(pickup.address) && !isBarePin(pickup);
+  const told = !stop && meets(ride) && Boolean(pickup.address) && !isBarePin(pickup.address);
   write('active-pickup-caption-text', told ? placeLabel(pickup) : '', 'active-pickup-caption');
 
   const offset = access?.offset_m;

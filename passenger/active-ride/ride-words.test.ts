@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {RideRecord} from '../../shared/records.ts';
-import {activeRoadStop, distanceText, placeLabel, ratingText} from './ride-words.ts';
+import {activeRoadStop, placeLabel, ratingText, roadDistance} from './ride-words.ts';
 
 test.each([
   [{address: 'Пловдив, ул. „Железарска“ 12'}, 'ул. „Железарска“ 12'],
@@ -29,7 +29,7 @@ test.each([
   [995, '1,0 км'],
   [2340, '2,3 км'],
 ])('%s m are told as %s', (metres, text) => {
-  expect(distanceText(metres)).toBe(text);
+  expect(roadDistance(metres)).toBe(text);
 });
 
 test.each([

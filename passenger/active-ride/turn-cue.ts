@@ -1,7 +1,7 @@
 import type {NavigationCue} from '../active/types.ts';
 import {element} from '../page/library.ts';
 import {activeText, activeVisible} from './live-text.ts';
-import {distanceText} from './ride-words.ts';
+import {roadDistance} from './ride-words.ts';
 import {queueActiveViewport} from './viewport.ts';
 
 /** Metres; the last ones are driven without words. */
@@ -13,7 +13,7 @@ const TITLES = {left: 'Следва ляв завой', right: 'Следва д�
 export function updateActiveNavigation(cue: NavigationCue | null): void {
   const remaining = cue && cue.remainingM >= LAST_STRETCH && Number.isFinite(cue.remainingM) ? cue.remainingM : null;
   const distance = element('active-trip-distance');
-  activeText(distance, remaining === null ? '' : `≈ ${distanceText(remaining)}`);
+  activeText(distance, remaining === null ? '' : `≈ ${roadDistance(remaining)}`);
   activeVisible(distance, remaining !== null);
 
   const turn = remaining === null ? null : turnOf(cue);
@@ -27,7 +27,7 @@ export function updateActiveNavigation(cue: NavigationCue | null): void {
   if (turn && icon.dataset['direction'] !== turn.direction) icon.dataset['direction'] = turn.direction;
   if (!turn) delete icon.dataset['direction'];
   activeText(element('active-guidance-title'), turn ? TITLES[turn.direction] : '', 'swap');
-  const told = activeText(element('active-guidance-distance'), turn ? `≈ ${distanceText(turn.distanceM)}` : '');
+  const told = activeText(element('active-guidance-distance'), turn ? `≈ ${roadDistance(turn.distanceM)}` : '');
 
   const unwatched = told && typeof ResizeObserver !== 'function';
   if (before !== turn?.direction || unwatched) queueActiveViewport(); // the map keeps the car clear of the panel

@@ -1,6 +1,7 @@
 import {clockText} from '../../shared/clock-text.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {BookingPoint, Currency} from '../../shared/records.ts';
+import {isBarePin} from '../page/bare-pin.ts';
 
 /** The label of a pickup that was found from the device's position. Booking data keeps it in Bulgarian. */
 export const MY_LOCATION_LABEL = 'Моето местоположение';
@@ -83,5 +84,5 @@ export function passengerMoneyRange(low: unknown, high: unknown, currency: strin
 /** How a point is called on every booking screen. */
 export function bookingPlace(point: Partial<BookingPoint> | null | undefined, fallback: string): string {
   const address = point?.address;
-  return !address || address.startsWith('Избрана точка:') ? fallback : address;
+  return !address || isBarePin(address) ? fallback : address;
 }

@@ -1,17 +1,15 @@
+import {validPosition} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Point, RideRecord} from '../../shared/records.ts';
+import {isBarePin} from '../page/bare-pin.ts';
 import type {BoardingView} from './controller.ts';
 
 const nameOf = (place: Partial<Point> | null | undefined) => place?.name || place?.address || '';
 
-const within = (value: unknown, limit: number) =>
-  typeof value === 'number' && Number.isFinite(value) && Math.abs(value) <= limit;
-
 /** Where the car stands. A place that was only pointed at on the map has no name to tell. */
 function meetingPlace({pickup, vehicle_pickup: stop}: RideRecord): string {
-  const atStop = stop && within(stop.lat, 90) && within(stop.lng, 180);
-  const place = atStop ? (stop.road_name ?? '') : nameOf(pickup);
-  return place.startsWith('Избрана точка:') ? '' : place;
+  const place = validPosition(stop) ? (stop.road_name ?? '') : nameOf(pickup);
+  return isBarePin(place) ? '' : place;
 }
 
 /** Everything that the window says of a ride; an empty text hides its line. */

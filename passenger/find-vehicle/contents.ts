@@ -1,3 +1,4 @@
+import {distanceText} from '../../shared/distance-text.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {VehicleRecord} from '../../shared/records.ts';
 import {says} from '../../shared/shown-text.ts';
@@ -83,7 +84,7 @@ export function createContents(dialog: HTMLDialogElement) {
     show('arrow', directed);
     show('near', measured && !directed);
     show('pending', !measured);
-    writeDistance(view.distance === null ? '' : distanceText(view.distance));
+    writeDistance(view.distance === null ? '' : `≈ ${distanceText(view.distance)}`);
     show('distance', measured);
     write('status', view.status);
     write('instruction', measured && !directed ? instruction(view) : '');
@@ -113,12 +114,6 @@ export function createContents(dialog: HTMLDialogElement) {
       latest = '';
     },
   };
-}
-
-function distanceText(metres: number): string {
-  if (metres < 1000) return `≈ ${metres} м`;
-  const tenths = Math.round(metres / 100);
-  return `≈ ${Math.floor(tenths / 10)},${tenths % 10} км`;
 }
 
 function instruction({fleetNumber, plate}: OpenFinderView): string {

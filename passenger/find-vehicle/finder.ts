@@ -1,3 +1,4 @@
+import {validPosition} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, NavigationSnapshot, RideRecord, VehicleRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
@@ -156,7 +157,7 @@ export function createFinder({
         ({coords, timestamp: byPhone}) => {
           const timestamp = byPhone + (page.serviceAhead ?? 0);
           const {latitude: lat, longitude: lng, accuracy} = coords;
-          const usable = isPosition({lat, lng}) && isAccuracy(accuracy);
+          const usable = validPosition({lat, lng}) && isAccuracy(accuracy);
           const newer = timestamp > mine.passengerTime && timestamp <= clock() + AHEAD;
           if (!stands() || !usable || !newer) return;
           mine.passenger = {lat, lng, accuracy, time: timestamp};
@@ -212,7 +213,7 @@ export function createFinder({
     const meant =
       message.ride_id === id && message.driver_id === driver?.id && message.assigned_at === times.assigned_at;
     const timely = time >= Date.parse(times.assigned_at ?? '') && time <= clock() + AHEAD && time > now.carTime;
-    if (!meant || !timely || !isPosition(message)) return;
+    if (!meant || !timely || !validPosition(message)) return;
     now.car = {lat, lng, time, accuracy: isAccuracy(accuracy) ? accuracy : null};
     now.carTime = time;
     now.carError = '';
@@ -311,9 +312,6 @@ function scopeOf({ride, session}: FinderContext): string | null {
   }
   return JSON.stringify([session, id, driver.id, driver.vehicle?.plate, times?.assigned_at]);
 }
-
-const isPosition = ({lat, lng}: LatLng) =>
-  Number.isFinite(lat) && Number.isFinite(lng) && Math.abs(lat) <= 90 && Math.abs(lng) <= 180;
 
 const isAccuracy = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0;

@@ -1,10 +1,7 @@
+import {kilometresText} from '../distance-text.ts';
 import {whenNeeded} from '../when-needed.ts';
 
 const NOTHING = '—';
-
-const kilometres = whenNeeded(
-  () => new Intl.NumberFormat('bg-BG', {minimumFractionDigits: 1, maximumFractionDigits: 1}),
-);
 
 /** Dates and times of the service: Sofia's clock, whatever the device's own time zone. */
 export const serviceTimestamp = whenNeeded(
@@ -12,7 +9,7 @@ export const serviceTimestamp = whenNeeded(
 );
 
 export function fmtKm(metres: number | null | undefined): string {
-  return metres == null ? NOTHING : `${kilometres().format(metres / 1000)} км`;
+  return metres == null ? NOTHING : kilometresText(metres);
 }
 
 /** Whole minutes, rounded up, and never less than one. */

@@ -1,6 +1,5 @@
-import {metresApart} from '../../../shared/ground.ts';
+import {metresApart, validPosition} from '../../../shared/ground.ts';
 import type {NavigationRoute, NavigationSnapshot, TrafficSection, VehicleFix} from '../../../shared/records.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {LatLng} from '../types.ts';
 
 const FIX_LIFETIME = 25_000; // ms

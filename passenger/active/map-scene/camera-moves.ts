@@ -1,7 +1,7 @@
 import type {EaseToOptions, FlyToOptions} from 'maplibre-gl';
+import {validPosition} from '../../../shared/ground.ts';
 import {type CameraAction, passengerCameraTransition} from '../camera/camera.ts';
 import {mapViewSnapshot} from '../map-data/map-data-refresh.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {
   CameraView,
   Easing,

@@ -1,5 +1,6 @@
 import type {Feature, FeatureCollection, Point} from 'geojson';
-import {routeCoordinates, validPosition} from '../route/geometry.ts';
+import {validPosition} from '../../../shared/ground.ts';
+import {routeCoordinates} from '../route/geometry.ts';
 import type {
   DemandPoint,
   FleetVehicle,

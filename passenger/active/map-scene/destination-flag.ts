@@ -1,5 +1,5 @@
 import {Marker} from 'maplibre-gl';
-import {validPosition} from '../route/geometry.ts';
+import {validPosition} from '../../../shared/ground.ts';
 import type {LatLng, RendererMap} from '../types.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';

@@ -1,7 +1,6 @@
-import {metresApart} from '../../../shared/ground.ts';
+import {metresApart, validPosition} from '../../../shared/ground.ts';
 import {blendCameraFrames, mobilityZoomPitchLimit} from '../camera/camera.ts';
 import {DRIVER_PICKUP_FRAME, driverFrameShare, driverPickupFrame} from '../camera/camera-driver.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {CameraFrame, LatLng, MapMode, PoseFix} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 

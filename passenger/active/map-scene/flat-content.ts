@@ -1,8 +1,8 @@
 import type {FeatureCollection} from 'geojson';
 import type {Layer, LayerGroup, PathOptions} from 'leaflet';
+import {validPosition} from '../../../shared/ground.ts';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {page} from '../../../shared/page-scope.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {DemandPoint, FlatMap, FleetVehicle, JourneyPoint, LatLng} from '../types.ts';
 import {PEER_COLORS} from './content-layers.ts';
 import type {MapScene} from './map-scene.ts';

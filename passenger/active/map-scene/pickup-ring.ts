@@ -1,5 +1,5 @@
 import {Marker} from 'maplibre-gl';
-import {validPosition} from '../route/geometry.ts';
+import {validPosition} from '../../../shared/ground.ts';
 import type {JourneyPoint, RendererMap} from '../types.ts';
 
 /** The ring that goes out from the pickup while a driver is looked for. */

@@ -1,9 +1,10 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {mapDisplayPreferenceKey, readMapDisplayMode, writeMapDisplayMode} from '../appearance/device-display-mode.ts';
 import {cityOverviewEnabled} from '../appearance/scene-detail.ts';
 import {MOBILITY_MAX_PITCH, passengerPitch} from '../camera/camera.ts';
 import {constrainedDriverMap, mobilityRasterBudget, qualityPixelRatio, type RasterBudget} from '../cost/performance.ts';
 import {hasCanonicalRegionalGeometry} from '../map-data/regional-geometry.ts';
-import {chooseQuality, validPosition} from '../route/geometry.ts';
+import {chooseQuality} from '../route/geometry.ts';
 import {applyOperationalMapAppearance} from '../style/flat-map-legibility.ts';
 import type {DisplayMode, MapMode, QualityPreference, QualityTier, RendererMap} from '../types.ts';
 import {deviceHints, deviceStorage} from './device.ts';

@@ -1,9 +1,10 @@
 import type {Marker as FlatMarker} from 'leaflet';
 import {Marker} from 'maplibre-gl';
+import {validPosition} from '../../../shared/ground.ts';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming, wrappedDifference} from '../camera/camera.ts';
-import {interpolatePose, nearestRoutePoint, routePoseTransition, validPosition} from '../route/geometry.ts';
+import {interpolatePose, nearestRoutePoint, routePoseTransition} from '../route/geometry.ts';
 import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
 import {DriverFrame} from './driver-frame.ts';
 import {taxiPlanMarker} from './map-marks.ts';

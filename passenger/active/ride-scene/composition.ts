@@ -1,3 +1,4 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {
   blendCameraFrames,
   type CameraState,
@@ -25,7 +26,7 @@ import {
 import {direction, groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {splitRoute, validPosition} from '../route/geometry.ts';
+import {splitRoute} from '../route/geometry.ts';
 import {smoothUnit} from '../smooth-unit.ts';
 import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';

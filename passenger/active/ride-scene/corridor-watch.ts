@@ -1,10 +1,10 @@
 import type {Feature} from 'geojson';
 import type {MapSourceDataEvent} from 'maplibre-gl';
+import {validPosition} from '../../../shared/ground.ts';
 import {wrappedDifference} from '../camera/camera.ts';
 import type {PassengerCameraCorridor} from '../camera/camera-corridor.ts';
 import {groundPoint} from '../camera/ground-fit.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {CameraFrame, LatLng, RendererMap} from '../types.ts';
 import type {Scene} from './scene.ts';
 

@@ -1,10 +1,11 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
 import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {passengerVehiclePose, roadHeading, routeCoordinates, splitRoute, validPosition} from '../route/geometry.ts';
+import {passengerVehiclePose, roadHeading, routeCoordinates, splitRoute} from '../route/geometry.ts';
 import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
 import {keepToRoad} from './road-keeper.ts';
 import type {Scene} from './scene.ts';

@@ -1,5 +1,6 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {mapMotion, reduced} from '../map-scene/motion.ts';
-import {routeCoordinates, validPosition} from '../route/geometry.ts';
+import {routeCoordinates} from '../route/geometry.ts';
 import type {LatLng} from '../types.ts';
 import {recapView, TripRecord, tripLine} from './recap-view.ts';
 import type {Scene} from './scene.ts';

@@ -1,6 +1,6 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {VehicleRecord} from '../../../shared/records.ts';
-import {validPosition} from '../route/geometry.ts';
 import type {RendererMap} from '../types.ts';
 import type {Scene} from './scene.ts';
 

@@ -1,3 +1,4 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {
   PassengerFollowReturn,
   passengerCameraTransition,
@@ -6,7 +7,7 @@ import {
   passengerPitch,
 } from '../camera/camera.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {splitRoute, validPosition} from '../route/geometry.ts';
+import {splitRoute} from '../route/geometry.ts';
 import type {CameraFrame, DisplayMode, FitOptions, LatLng, LatLngPair, RideViewMode, VehiclePose} from '../types.ts';
 import {flagRoom} from './composition.ts';
 import type {CameraOrigin} from './departure-camera.ts';

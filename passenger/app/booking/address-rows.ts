@@ -1,4 +1,4 @@
-import {fmtKm} from '../../../shared/lib/formats.ts';
+import {distanceText} from '../../../shared/distance-text.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint, DropoffAccess} from '../../../shared/records.ts';
 
@@ -53,15 +53,10 @@ function confirmationHint(point: BookingPoint, {field, saving}: RowPurpose): str
   return field === 'pickup' ? 'Избери вход на картата' : 'Център на обекта';
 }
 
-export function bookingDistance(metres: number): string {
-  const whole = Math.round(metres);
-  return whole < 1000 ? `${whole} м` : fmtKm(metres);
-}
-
 export function addressMetric(symbol: string, label: string): string {
   return `<span>${icon(symbol)}<span>${esc(label)}</span></span>`;
 }
 
 export function walkingMetric({walking_distance_m: metres}: DropoffAccess): string {
-  return Number.isFinite(metres) ? addressMetric('walk', `≈ ${bookingDistance(metres)} пеша до входа`) : '';
+  return Number.isFinite(metres) ? addressMetric('walk', `≈ ${distanceText(metres)} пеша до входа`) : '';
 }

@@ -1,6 +1,7 @@
+import {distanceText} from '../../../shared/distance-text.ts';
 import type {BookingPoint, LatLng} from '../../../shared/records.ts';
 import {ask} from '../ask.ts';
-import {addressMetric, bookingDistance, destinationAccess, streetWithoutNumber} from './address-rows.ts';
+import {addressMetric, destinationAccess, streetWithoutNumber} from './address-rows.ts';
 
 let destinationDistanceRequest: AbortController | null = null;
 
@@ -48,7 +49,7 @@ export async function showDrivingDistances(
     const metres = distances?.[position];
     const metrics = list.querySelector(`[data-index="${index}"] .metrics`);
     if (typeof metres !== 'number' || !Number.isFinite(metres) || metres < 0 || !metrics) continue;
-    metrics.insertAdjacentHTML('afterbegin', addressMetric('car', `${bookingDistance(metres)} с кола`));
+    metrics.insertAdjacentHTML('afterbegin', addressMetric('car', `${distanceText(metres)} с кола`));
     shown++;
   }
   if (shown > 0) return;

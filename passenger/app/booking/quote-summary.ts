@@ -1,8 +1,8 @@
+import {clockText} from '../../../shared/clock-text.ts';
 import type {Estimate, Instant} from '../../../shared/records.ts';
 import {element, isVisible} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {bookingPlace, passengerMoneyRange} from '../formats.ts';
-import {passengerLocalDateTime} from '../sofia-clock.ts';
 import {booking} from '../state.ts';
 import {walkingMetric} from './address-rows.ts';
 import {fareBounds, rideTimes} from './quote-rules.ts';
@@ -62,7 +62,7 @@ export function notice(content: string | Node, {role = 'status', kind = '', busy
 function showQuoteTime(id: string, millis: number | null, approximate: boolean): void {
   if (millis === null || !Number.isFinite(millis)) return;
   const time = element<HTMLTimeElement>(id);
-  const clock = passengerLocalDateTime(millis).slice(-5);
+  const clock = clockText(millis);
   time.dateTime = new Date(millis).toISOString();
   time.textContent = approximate ? `≈ ${clock}` : clock;
   if (approximate) time.ariaLabel = `Около ${clock}`;

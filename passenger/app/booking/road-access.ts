@@ -1,3 +1,4 @@
+import {validPosition} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {LatLng, PickupAccessAnswer} from '../../../shared/records.ts';
 import {whenReconnected} from '../../page/connection.ts';
@@ -70,15 +71,7 @@ function verdict(answer: unknown): PickupRoadReview | null {
 function validPickupRoadPoint<Point extends LatLng & {offset_m: number}>(
   point: Point | null | undefined,
 ): point is Point {
-  const {lat, lng, offset_m} = point ?? {};
-  return (
-    Number.isFinite(lat) &&
-    Math.abs(Number(lat)) <= 90 &&
-    Number.isFinite(lng) &&
-    Math.abs(Number(lng)) <= 180 &&
-    Number.isFinite(offset_m) &&
-    Number(offset_m) >= 0
-  );
+  return validPosition(point) && Number.isFinite(point.offset_m) && point.offset_m >= 0;
 }
 
 // The card

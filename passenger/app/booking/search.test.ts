@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {distanceText} from '../../../shared/distance-text.ts';
 import type {BookingPoint, DropoffAccess, RideRecord} from '../../../shared/records.ts';
 import * as home from '../home/home.ts';
 import * as pickup from '../home/pickup.ts';
@@ -7,7 +9,7 @@ import * as pin from '../pin/pin.ts';
 import * as changes from '../ride/ride-changes.ts';
 import {fakeMap, openShell, SESSION_CHANGES, settled} from '../shell.fixture.ts';
 import {type AddressPurpose, booking, shell, TRIP} from '../state.ts';
-import {bookingDistance, bookingSuggestion} from './address-rows.ts';
+import {bookingSuggestion} from './address-rows.ts';
 import {advance, setPoint} from './booking-steps.ts';
 import * as quote from './quote.ts';
 import {bindSearch, openDest, queueDestinationSearch} from './search.ts';
@@ -178,7 +180,7 @@ test.each([
   [999, '999 м'],
   [999.6, '1,0 км'],
   [2600, '2,6 км'],
-])('%d m read "%s"', (metres, text) => expect(bookingDistance(metres)).toBe(text));
+])('%d m read "%s"', (metres, text) => expect(distanceText(metres)).toBe(text));
 
 // Distances
 

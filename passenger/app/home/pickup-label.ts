@@ -1,6 +1,7 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
 import type {MobilitySceneProxy, RendererMap} from '../../active/types.ts';
+import {isBarePin} from '../../page/bare-pin.ts';
 import {element, isVisible} from '../../page/library.ts';
 import {addressSearch} from '../booking/search-state.ts';
 import {bookingPlace, MY_LOCATION_LABEL, pickupFieldText} from '../formats.ts';
@@ -14,7 +15,6 @@ import {renderedPickupStreet} from './pickup-street.ts';
  */
 const NEAR = 'Близо до ';
 const AT = 'Точка до ';
-const BARE_POINT = 'Избрана точка:';
 
 const LOOKUP_LIMIT = 8000; // ms
 const WORTH_A_LOOKUP = 5; // m of certainty gained
@@ -26,8 +26,8 @@ let pickupLabelLookup: AbortController | null = null;
  * street counts when the drawn roads agree.
  */
 export function pickupAddressAtFix(address: string | null | undefined, fix: GpsObservation): string {
-  const trusted =
-    address && address !== MY_LOCATION_LABEL && ![NEAR, AT, BARE_POINT].some(start => address.startsWith(start));
+  const vague = [NEAR, AT].some(start => address?.startsWith(start)) || isBarePin(address);
+  const trusted = address && address !== MY_LOCATION_LABEL && !vague;
   if (trusted) return address;
 
   const street = drawnStreet(shell.passengerMap?.getMap(), fix);

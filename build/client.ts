@@ -187,11 +187,17 @@ function stamped(path: string, content: Uint8Array | string, version: string): U
   return allowInlineScripts(versioned.replace(STATIC_ADDRESS, `$1$2?v=${version}`));
 }
 
-/** Names the page's own scripts in its security policy, so that the browser runs no others that stand in the markup. */
-function allowInlineScripts(markup: string): string {
+/**
+ * Names the page's own scripts in its security policy, so that the browser runs no others that stand in the markup.
+ * Whoever changes a built page calls it again.
+ */
+export function allowInlineScripts(markup: string): string {
   const digest = (code: string) => createHash('sha256').update(code).digest('base64');
   const scripts = [...markup.matchAll(/<script(?: type="module")?>([\s\S]*?)<\/script>/g)];
-  return markup.replace("'inline-scripts'", scripts.map(([, code = '']) => `'sha256-${digest(code)}'`).join(' '));
+  return markup.replace(
+    /'inline-scripts'|'sha256-[^;]+/,
+    scripts.map(([, code = '']) => `'sha256-${digest(code)}'`).join(' '),
+  );
 }
 
 /** By address; the bundler names outputs by their place under the folder `out`. */

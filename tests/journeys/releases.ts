@@ -1,7 +1,7 @@
 import {cpSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync} from 'node:fs';
 import {tmpdir} from 'node:os';
 import {join, relative, sep} from 'node:path';
-import {OUTPUT} from '../../build/client.ts';
+import {allowInlineScripts, OUTPUT} from '../../build/client.ts';
 import {filesBelow} from '../../build/files.ts';
 import {recordScript} from '../../build/offline-assets.ts';
 import type {AssetRecord} from '../../shared/sw-runtime/app-assets.ts';
@@ -39,7 +39,8 @@ function make(target: string, version: string): void {
     if (/\.(html|css|js|json)$/.test(path)) {
       const text = readFileSync(file, 'utf8').replaceAll(built, version).replace(' data-installed-web ', ' ');
       const isPart = path.endsWith('.js') && !/worker|sw|pwa/.test(path);
-      writeFileSync(file, isPart ? `${text}\n(globalThis.${RELEASES}??=new Set).add('${version[0]}');` : text);
+      if (isPart) writeFileSync(file, `${text}\n(globalThis.${RELEASES}??=new Set).add('${version[0]}');`);
+      else writeFileSync(file, path.endsWith('.html') ? allowInlineScripts(text) : text);
     }
     files.set(path, readFileSync(file));
   }

@@ -169,7 +169,7 @@ export function buildingShadowMaterialLayer({
 
     try {
       const frame = {
-        matrix: args.defaultProjectionData.mainMatrix,
+        args,
         latitude: map.getCenter().lat,
         zoom: zoom(),
         ratio: map.getPixelRatio(),

@@ -1,11 +1,7 @@
-import type {ReadonlyMat4} from 'gl-matrix';
+import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {glslFloat} from '../appearance/scene-theme.ts';
-import {
-  buildingMaterialHeightUnits,
-  buildingMaterialViewMatrix,
-  restoreBuildingMaterialGlState,
-  saveBuildingMaterialGlState,
-} from '../layer/custom-layer-frame.ts';
+import {CityFrame} from '../layer/city-frame.ts';
+import {restoreBuildingMaterialGlState, saveBuildingMaterialGlState} from '../layer/custom-layer-frame.ts';
 import {glParameter} from '../layer/followed-state.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import type {VertexRange} from '../layer/vertex-ranges.ts';
@@ -87,8 +83,8 @@ export interface MaskContent {
 }
 
 export interface MaskFrame extends Omit<MaskView, 'width' | 'height'> {
-  /** The renderer's, from its world to clip space. */
-  matrix: ReadonlyMat4;
+  /** What the renderer says of its frame. */
+  args: CustomRenderMethodInput;
   latitude: number;
   coverage: GeographicRectangle | null;
   casters: GeographicRectangle | null;
@@ -118,8 +114,7 @@ export class ShadowMaskDrawing {
   /** Of the content that the mask shows; −1 when it shows nothing that can be used. */
   #drawnRevision = -1;
 
-  readonly #matrix = new Float32Array(16);
-  readonly #scratch = new Float64Array(16);
+  readonly #ground = new CityFrame();
   readonly #drawnMatrix = new Float32Array(16);
   readonly #atlasMatrix = new Float32Array([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
 
@@ -225,9 +220,7 @@ export class ShadowMaskDrawing {
       if (this.#placement.cover(coverage, casters)) this.#drawnRevision = -1;
       const placed = this.#placement.place({...frame, width, height});
       if (placed) this.#drawnRevision = -1;
-      const heightUnits = buildingMaterialHeightUnits(latitude);
-      const matrix = buildingMaterialViewMatrix(frame.matrix, this.#matrix, this.#scratch, heightUnits);
-      if (placed === null || !matrix) return false;
+      if (!this.#ground.place(frame.args, latitude) || placed === null) return false;
 
       gl.activeTexture(gl.TEXTURE0);
       gl.bindTexture(gl.TEXTURE_2D, this.#texture);
@@ -249,7 +242,7 @@ export class ShadowMaskDrawing {
 
   /** The mask over the screen no longer fits the camera. Heights don't matter, as shadows have none. */
   #hasTurned(): boolean {
-    return this.#matrix.some((value, i) => (i < 8 || i > 11) && value !== this.#drawnMatrix[i]);
+    return this.#ground.matrix.some((value, i) => (i < 8 || i > 11) && value !== this.#drawnMatrix[i]);
   }
 
   #fit(gl: WebGL2RenderingContext): boolean {
@@ -290,7 +283,7 @@ export class ShadowMaskDrawing {
     });
 
     if (lattice) this.#aimAtAtlas(lattice.bounds);
-    gl.uniformMatrix4fv(mask.matrix, false, lattice ? this.#atlasMatrix : this.#matrix);
+    gl.uniformMatrix4fv(mask.matrix, false, lattice ? this.#atlasMatrix : this.#ground.matrix);
     gl.uniform1f(mask.coverageFeather, bounds?.feather ?? 0);
     if (bounds) gl.uniform4f(mask.coverageBounds, bounds.left, bounds.top, bounds.right, bounds.bottom);
     gl.blendEquation(gl.MAX);
@@ -302,7 +295,7 @@ export class ShadowMaskDrawing {
     }
     this.counts.rasterizations++;
     this.#drawnRevision = content.revision;
-    this.#drawnMatrix.set(this.#matrix);
+    this.#drawnMatrix.set(this.#ground.matrix);
 
     gl.bindFramebuffer(gl.DRAW_FRAMEBUFFER, state.framebuffer);
     gl.viewport(...state.viewport);
@@ -324,7 +317,7 @@ export class ShadowMaskDrawing {
     gl.bindVertexArray(composite.array);
     if (atlas) {
       gl.uniform4f(composite.atlasBounds, atlas.left, atlas.top, atlas.right, atlas.bottom);
-      gl.uniformMatrix4fv(composite.groundMatrix, false, this.#matrix);
+      gl.uniformMatrix4fv(composite.groundMatrix, false, this.#ground.matrix);
     } else {
       gl.uniform4f(composite.atlasBounds, 0, 0, 0, 0);
     }

@@ -30,7 +30,7 @@ async function approaching(metres: number, [width = 0, height = 0]: number[], pa
   const [lng, lat] = groundPoint(PICKUP, {east: -metres * 0.6, north: -metres * 0.8});
   scene.position(fixAt({lat, lng}));
   await vi.advanceTimersByTimeAsync(3000);
-  return {frame: map.camera, car: {lat, lng}};
+  return {frame: map.camera, map, car: {lat, lng}};
 }
 
 test.each([
@@ -45,6 +45,15 @@ test.each([
   expect(taxi.y).toBeLessThan(panel - 20);
   expect(pickup.y).toBeGreaterThan(40); // its flag stands on the screen, too
   for (const {x} of [taxi, pickup]) expect(Math.abs(x - (size[0] ?? 0) / 2)).toBeLessThan((size[0] ?? 0) / 2 - 30);
+});
+
+test('the pickup makes room for the note that the taxi was last seen long ago', async () => {
+  const {car, map} = await approaching(300, [390, 844], 435);
+  const pickup = () => onScreen(map.camera, PICKUP, [390, 844]).y;
+  const before = pickup();
+  await vi.advanceTimersByTimeAsync(62_000);
+  expect(pickup()).toBeGreaterThan(before + 25);
+  expect(onScreen(map.camera, car, [390, 844]).y).toBeLessThan(435);
 });
 
 test('where the panel leaves only a strip, the taxi alone is shown, and large', async () => {

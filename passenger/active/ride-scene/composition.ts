@@ -42,6 +42,7 @@ const TALL = {from: 200, to: 300};
 /** px between the map's edge, or the header, and the view of car and pickup, whose flag stands above its place. */
 const FLAG = {low: 12, tall: 18};
 const BUTTONS = 44; // px by which the map's buttons reach further into the view on its left
+const NOTE = 56; // px below the header, where it says that the car's place is an old one
 /** px of height in which car and pickup find room together; in less, only the car is shown. */
 const PAIR = {from: 110, to: 160};
 
@@ -203,7 +204,7 @@ export class RideComposition {
       ...context,
     };
     const follow = passengerFollowCamera({...behind, near});
-    const room = insets && flagRoom(insets, height);
+    const room = this.flagRoom();
     const pair = {follow, pose, target: content.target, width, height, insets: room};
 
     const together = room ? smoothUnit((height - room.top - room.bottom - PAIR.from) / (PAIR.to - PAIR.from)) : 1;
@@ -232,11 +233,29 @@ export class RideComposition {
     }
     if (near && ride?.status === 'waiting' && !flat && !low) {
       // The pickup may lie on any side of a car that stands, also below the header's buttons.
-      const below = insets && {...insets, top: insets.top + FLAG.tall};
+      const below = insets && {...insets, top: insets.top + this.#note() + FLAG.tall};
       const frame = passengerPickupCamera({...pair, insets: below});
       if (frame) return {frame, framing: 'pair', far: 0};
     }
     return {frame: follow, framing: 'follow', far: 0};
+  }
+
+  /**
+   * The part of the map in which the places of a ride should lie, so that neither they nor their flags end up below
+   * buttons and notes. A low view can't spare the header's strip: there the flag rises between its buttons.
+   */
+  flagRoom(): Insets | null {
+    const {camera, car} = this.#scene;
+    const insets = camera.cameraPadding;
+    if (!insets) return null;
+    const free = car.size.height - insets.top - insets.bottom;
+    const tall = smoothUnit((free - TALL.from) / (TALL.to - TALL.from));
+    const below = insets.top + this.#note() + FLAG.tall;
+    return {...insets, top: FLAG.low + (below - FLAG.low) * tall, left: insets.left + BUTTONS};
+  }
+
+  #note(): number {
+    return this.#scene.route.presentationStale ? NOTE : 0;
   }
 
   // ── On the way ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -303,15 +322,6 @@ export class RideComposition {
       cameraFraming,
     });
   }
-}
-
-/**
- * The part of the map in which the places of a ride should lie, so that neither they nor their flags end up below
- * buttons. A low view can't spare the header's strip: there the flag rises between its buttons.
- */
-export function flagRoom(insets: Insets, height: number): Insets {
-  const tall = smoothUnit((height - insets.top - insets.bottom - TALL.from) / (TALL.to - TALL.from));
-  return {...insets, top: FLAG.low + (insets.top + FLAG.tall - FLAG.low) * tall, left: insets.left + BUTTONS};
 }
 
 /**

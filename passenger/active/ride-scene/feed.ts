@@ -263,7 +263,7 @@ export class RideFeed {
 
   /** True when the newest fix is old; that is said once. */
   #checkFreshness(): boolean {
-    const {car, route, options} = this.#scene;
+    const {car, route, options, composition} = this.#scene;
     const time = this.#lastTime;
     if (!time || !(car.pose ?? this.position) || serviceNow() - time < STALE) return false;
     if (this.#staleReported === time) return true;
@@ -273,6 +273,7 @@ export class RideFeed {
     options.onStatus('gps', LAST_KNOWN);
     options.onEta?.(null, null);
     this.#guide(null);
+    composition.settle();
     return true;
   }
 

@@ -9,7 +9,6 @@ import {
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute} from '../route/geometry.ts';
 import type {CameraFrame, DisplayMode, FitOptions, LatLng, LatLngPair, RideViewMode, VehiclePose} from '../types.ts';
-import {flagRoom} from './composition.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import type {Scene} from './scene.ts';
 
@@ -69,8 +68,8 @@ export class RideView {
   }
 
   #fit(): FitOptions {
-    const {quality, displayMode, options, camera, car} = this.#scene;
-    const room = camera.cameraPadding && flagRoom(camera.cameraPadding, car.size.height);
+    const {quality, displayMode, options, composition} = this.#scene;
+    const room = composition.flagRoom();
     const insets = room && {
       top: room.top + AROUND_ROUTE.top,
       bottom: room.bottom + AROUND_ROUTE.bottom,

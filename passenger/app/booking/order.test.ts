@@ -162,7 +162,7 @@ test('an order that nobody answers ends, says so and can be sent again as the sa
     expect([visible(), opened.toasts]).toEqual(['s-options', ['Поръчката се изпраща. Изчакай момент.']]);
     await vi.advanceTimersByTimeAsync(20_000); // the order
     await vi.advanceTimersByTimeAsync(8000); // the look for what became of it
-    expect(opened.toasts.at(-1)).toBe('Връзката е прекъсната. Опитайте отново.');
+    await vi.waitFor(() => expect(opened.toasts.at(-1)).toBe('Връзката е прекъсната. Опитайте отново.'));
     await order();
     const [first, second] = orders(opened);
     expect(second?.client_request_id).toBe(first?.client_request_id);

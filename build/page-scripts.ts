@@ -163,6 +163,7 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'passenger/hero-road/pixel-ratio.ts',
   'passenger/hero-shadows/soft-edges.ts',
   'passenger/hero-theme/hero-theme.ts',
+  'shared/clamp.ts',
   'shared/clock-text.ts',
   'shared/distance-text.ts',
   'shared/ground.ts',

@@ -1,3 +1,4 @@
+import {clamp} from '../../shared/clamp.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {element} from '../page/library.ts';
 import {activeVisible} from './live-text.ts';
@@ -13,8 +14,6 @@ let scope = '';
 let start: number | null = null;
 let shown = {from: 0, to: 0, since: 0, duration: 0};
 let running: Animation[] = [];
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** How much of the way is done, 0 to 1, measured by the time that is left against the first estimate. */
 export function approachProgress(eta: number | null, first: number | null): number | null {

@@ -1,3 +1,4 @@
+import {smoothUnit, unit} from '../../shared/clamp.ts';
 import {GUIDE_REAR_AXLE_OFFSET, GUIDE_ROUTE_LENGTH, guideRoadPose} from './guide-road.ts';
 
 export type GuideContext = 'request' | 'arrival' | 'identify' | 'journey';
@@ -32,9 +33,6 @@ type Moment = Omit<GuidePose, 'context' | 'progress' | 'done'>;
 
 export const GUIDE_DRIVE_DURATION = 7900; // ms
 
-const clamp = (value: number) => (Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0);
-const ease = (value: number) => clamp(value) ** 2 * (3 - 2 * clamp(value));
-
 /** The lane in which the car comes and waits. */
 const LANE = -1.8;
 const STEPS: readonly {context: GuideContext; duration: number; at(progress: number): Moment}[] = [
@@ -47,7 +45,7 @@ const STEPS: readonly {context: GuideContext; duration: number; at(progress: num
 export const guideContext = (step: number): GuideContext => STEPS[step]?.context ?? 'request';
 
 function request(progress: number): Moment {
-  const a = ease(progress);
+  const a = smoothUnit(progress);
   return {
     x: LANE,
     z: -7,
@@ -60,7 +58,7 @@ function request(progress: number): Moment {
 }
 
 function arrival(progress: number): Moment {
-  const a = ease(progress);
+  const a = smoothUnit(progress);
   const z = -7 + 7 * a;
   return {
     x: LANE,
@@ -78,8 +76,8 @@ function arrival(progress: number): Moment {
 }
 
 function identify(progress: number): Moment {
-  const door = ease((progress - 0.22) / 0.78) * 0.92;
-  const settled = ease(2.5 * progress);
+  const door = smoothUnit((progress - 0.22) / 0.78) * 0.92;
+  const settled = smoothUnit(2.5 * progress);
   return {
     x: LANE,
     z: 0,
@@ -97,12 +95,12 @@ function identify(progress: number): Moment {
 
 /** The camera begins low beside the car and rises to a view in which its way can be seen. */
 function journey(progress: number): Moment {
-  const distance = GUIDE_ROUTE_LENGTH * ease(progress);
+  const distance = GUIDE_ROUTE_LENGTH * smoothUnit(progress);
   const axle = guideRoadPose(distance);
   const [sin, cos] = [Math.sin(axle.heading), Math.cos(axle.heading)];
   const x = axle.x + GUIDE_REAR_AXLE_OFFSET * sin;
   const z = axle.z + GUIDE_REAR_AXLE_OFFSET * cos;
-  const rise = ease((progress - 0.12) / 0.62);
+  const rise = smoothUnit((progress - 0.12) / 0.62);
   const [behind, beside, ahead] = [7.4 - 2.4 * rise, 4 - 2.8 * rise, 0.25 + 0.65 * rise];
   return {
     x,
@@ -122,7 +120,7 @@ function journey(progress: number): Moment {
 /** With `limited` motion a step shows its end at once. */
 export function architecturalGuidePose({elapsedMs = 0, step = 0, limited = false} = {}): GuidePose {
   const {context, duration, at} = STEPS[step] ?? (STEPS[0] as (typeof STEPS)[number]);
-  const progress = limited ? 1 : clamp((Number.isFinite(elapsedMs) ? elapsedMs : 0) / duration);
+  const progress = limited ? 1 : unit((Number.isFinite(elapsedMs) ? elapsedMs : 0) / duration);
   return {context, progress, done: progress >= 1, ...at(progress)};
 }
 

@@ -1,3 +1,5 @@
+import {clamp} from '../../shared/clamp.ts';
+
 /*
  * The street that the guide's ride takes: straight on, a turn to the left, a few steps, a turn back, straight on.
  * Metres; x and z lie on the ground, a heading is measured in radians from +z towards +x.
@@ -29,7 +31,6 @@ export const GUIDE_ROUTE_AHEAD = 8.8;
 /** From the rear axle, which follows the road, ahead to the middle of the car. */
 export const GUIDE_REAR_AXLE_OFFSET = 1.345;
 
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const onRoad = (distance: number) => (Number.isFinite(distance) ? clamp(distance, 0, GUIDE_ROUTE_LENGTH) : 0);
 
 /** Along one turn, from 0 at its start to 1 at its end. */

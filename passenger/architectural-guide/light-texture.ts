@@ -1,7 +1,7 @@
 import {DataTexture, LinearFilter, SRGBColorSpace} from 'three';
+import {unit} from '../../shared/clamp.ts';
 
 const [WIDTH, HEIGHT] = [48, 96];
-const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
 interface Light {
   colour: readonly [red: number, green: number, blue: number];
@@ -14,7 +14,7 @@ const radius = (u: number, v: number) => Math.hypot(2 * u - 1, 2 * v - 1);
 
 const LIGHTS = {
   /** The ground that is lit at all. */
-  ground: {colour: [255, 255, 255], alpha: (u, v) => 1 - clamp((radius(u, v) - 0.42) / 0.55)},
+  ground: {colour: [255, 255, 255], alpha: (u, v) => 1 - unit((radius(u, v) - 0.42) / 0.55)},
   /** The shadow in which a car stands. */
   contact: {colour: [0, 0, 0], alpha: (u, v) => 0.7 * Math.max(0, 1 - radius(u, v)) ** 1.5},
   /** The pool before its headlamps, 6.4 m wide; its first row lies 10 m ahead. */
@@ -25,7 +25,7 @@ const LIGHTS = {
       const lateral = 6.4 * (u - 0.5);
       const spread = 0.33 + 0.21 * ahead;
       const beam = 0.35 * Math.exp((-2 * lateral ** 2) / spread ** 2) * Math.exp(-ahead / 4.3);
-      return beam * clamp(ahead / 0.3) * clamp((10 - ahead) / 2);
+      return beam * unit(ahead / 0.3) * unit((10 - ahead) / 2);
     },
   },
 } satisfies Record<string, Light>;

@@ -15,6 +15,7 @@ import {
   type Texture,
   Vector3,
 } from 'three';
+import {unit} from '../../shared/clamp.ts';
 import {vehicleLampAnchors} from '../vehicle-extras/vehicle-extras.ts';
 
 const LENS_HOST = 'Ioniq black panoramic roof and smoked glazing';
@@ -118,8 +119,6 @@ export function createHeroHeadlamps(
     },
   };
 }
-
-const unit = (value: number) => Math.min(1, Math.max(0, value));
 
 const near = (value: number, anchor = Number.NaN) => Math.abs(value - anchor) < AROUND_ANCHOR;
 

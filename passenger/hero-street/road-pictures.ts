@@ -1,3 +1,5 @@
+import {smoothUnit, unit} from '../../shared/clamp.ts';
+
 /*
  * Pictures of the road, painted pixel by pixel. Columns run across the road towards the car's left, rows along it in the
  * direction of travel, both in metres from the middle of the car. The grain always comes out the same.
@@ -33,9 +35,6 @@ function picture(
   };
 }
 
-const unit = (value: number) => Math.min(1, Math.max(0, value));
-const smooth = (value: number) => unit(value) ** 2 * (3 - 2 * unit(value));
-
 const EDGE_LINE = 4.7;
 const DIVIDER = {at: 1.85, length: 2.8}; // one dash in every tile
 
@@ -67,13 +66,13 @@ export const HEADLIGHT_WASH = picture(192, 384, 2011, (column, row, grain) => {
   for (const {side, reach} of BEAMS) {
     const aside = Math.abs(x - side * (0.6 + 0.018 * distance));
     const width = 0.14 + 0.19 * distance;
-    const onset = smooth((ahead - 0.08) / 1.1);
-    const fade = 1 - smooth((ahead - reach + 1.4) / 2.2);
-    const strength = onset * fade * (1 - 0.65 * smooth((ahead - 1.8) / 8.5));
+    const onset = smoothUnit((ahead - 0.08) / 1.1);
+    const fade = 1 - smoothUnit((ahead - reach + 1.4) / 2.2);
+    const strength = onset * fade * (1 - 0.65 * smoothUnit((ahead - 1.8) / 8.5));
     core += Math.exp(-1.45 * (aside / width) ** 4) * strength;
     spill += Math.exp(-1.9 * (aside / (width + 0.28)) ** 2) * strength;
   }
-  const white = smooth(0.9 * core);
+  const white = smoothUnit(0.9 * core);
   const light = unit((1 - Math.exp(-1.35 * core)) * 0.48 + 0.045 * spill) * (0.9 + 0.1 * grain);
   return [221 + 22 * white, 236 + 14 * white, 225 + 19 * white, Math.round(255 * light)];
 });

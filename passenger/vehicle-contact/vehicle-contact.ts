@@ -1,4 +1,5 @@
 import {Box3, CanvasTexture, type Mesh, type Object3D, Vector3} from 'three';
+import {clamp} from '../../shared/clamp.ts';
 
 /** The shadow under one tyre, in metres of the frame that the car stands in. */
 export interface TyreContactSpot {
@@ -12,7 +13,6 @@ export interface TyreContactSpot {
 export const CONTACT_FOOTPRINT = {width: 2.8, length: 5.4};
 const PICTURE = {width: 128, height: 256};
 
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const within = (value: number, least: number, most: number) => value >= least && value <= most;
 
 /** Where a car that has been put in its place touches the ground: four spots, or none if they can't be told. */

@@ -1,3 +1,4 @@
+import {unit} from '../clamp.ts';
 import {type Box, createField} from './field.ts';
 import type {Theme} from './palette.ts';
 
@@ -19,8 +20,6 @@ export interface AuraOptions {
   onIdle?(): void;
 }
 
-const within = (value: number) => Math.min(1, Math.max(0, Number(value) || 0));
-
 /**
  * A soft light that breaks up into dots, on a canvas that its caller sizes and places. It draws 30 frames a second at
  * most, makes no object while it draws, and rests while it is dark or the page is hidden. Where motion is reduced it
@@ -36,7 +35,7 @@ export function mount(
   const field = createField(canvas, context, {halo: shape === 'halo', spacing, maxDpr});
   const stillness = matchMedia('(prefers-reduced-motion: reduce)');
   let colours: Theme = theme === 'day' ? 'day' : 'night';
-  let level = within(startLevel);
+  let level = unit(startLevel);
   let target = level;
   let surge = 0;
   let energy = 0;
@@ -155,7 +154,7 @@ export function mount(
     stop,
 
     setLevel(value: number): void {
-      target = within(value);
+      target = unit(value);
       if (stillness.matches || frame === 0) drawStill();
     },
 
@@ -169,7 +168,7 @@ export function mount(
       if (signal.aborted) return;
       const still = stillness.matches || document.hidden;
       const seconds = Math.max(0.05, (durationMs || 450) / 1000);
-      field.gather(within(x), seconds, still);
+      field.gather(unit(x), seconds, still);
       if (still) {
         halt();
         stop();

@@ -1,3 +1,4 @@
+import {clamp, smoothUnit} from '../clamp.ts';
 import {fillTexts, HUES, PALETTES, SIZES, type Theme} from './palette.ts';
 
 const ROW = 0.866; // of the spacing; the dots stand in triangles
@@ -6,13 +7,6 @@ const MARGIN = 6; // px around what is kept clear
 const FAINTEST = 0.045; // a dot below this intensity is not drawn
 const RING_WIDTH = 392; // px², spread of a ring's edge
 const DARK = 0.004;
-
-const clamp = (value: number) => Math.min(1, Math.max(0, value));
-
-function smooth(part: number): number {
-  const t = clamp(part);
-  return t * t * (3 - 2 * t);
-}
 
 /** Three lights that wander, by the angle and pace at which each sways; lengths in parts of the canvas. */
 const HALO = [
@@ -104,9 +98,9 @@ export function createField(
         x <= clear.right + MARGIN &&
         y >= clear.top - MARGIN &&
         y <= clear.bottom + MARGIN;
-      const edge = smooth(Math.min(x, width - x) / (0.07 * width));
+      const edge = smoothUnit(Math.min(x, width - x) / (0.07 * width));
       const reach = halo ? 1 - 2 * Math.hypot(x / width - 0.5, y / height - 0.5) : y / (0.62 * height);
-      weights[i] = covered ? 0 : edge * smooth(reach);
+      weights[i] = covered ? 0 : edge * smoothUnit(reach);
     }
   }
 
@@ -129,7 +123,7 @@ export function createField(
 
   function place(level: number): void {
     const unit = Math.max(width, 1.6 * height) * (0.55 + 0.75 * level);
-    const pulled = pull.held ? 1 : pull.on ? smooth((time - pull.from) / pull.duration) : 0;
+    const pulled = pull.held ? 1 : pull.on ? smoothUnit((time - pull.from) / pull.duration) : 0;
     for (let i = 0; i < 3; i++) {
       const path = paths[i] as (typeof paths)[number];
       const x = (path.x + path.swayX * Math.sin(path.paceX * time + path.fromX)) * width;
@@ -155,11 +149,11 @@ export function createField(
     }
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     const power = Math.min(1, energy);
-    const lively = clamp(level + 0.65 * surge) * power;
+    const lively = clamp(level + 0.65 * surge, 0, 1) * power;
     place(lively);
 
     context.globalCompositeOperation = 'lighter';
-    context.globalAlpha = clamp((0.2 + 0.34 * lively) * power * (1 + 0.7 * surge));
+    context.globalAlpha = clamp((0.2 + 0.34 * lively) * power * (1 + 0.7 * surge), 0, 1);
     for (let i = 0; i < 3; i++) {
       const side = 1.44 * (blobs[3 * i + 2] as number);
       const x = (blobs[3 * i] as number) - side / 2;
@@ -203,11 +197,11 @@ export function createField(
         const off = Math.sqrt(dx * dx + dy * dy) - (rings[r + 2] as number);
         ring += strength * Math.exp((-off * off) / RING_WIDTH);
       }
-      const intensity = clamp(sum * gain + ring) * power * weight;
+      const intensity = clamp(sum * gain + ring, 0, 1) * power * weight;
       total += intensity;
       if (intensity < FAINTEST || sum === 0) continue;
 
-      const size = Math.min(SIZES - 1, Math.floor(SIZES * smooth(intensity)));
+      const size = Math.min(SIZES - 1, Math.floor(SIZES * smoothUnit(intensity)));
       const hue = Math.min(HUES - 1, Math.round(((HUES - 1) * mix) / (2 * sum)));
       const chain = SIZES * hue + size;
       if (first[chain] === -1) first[chain] = i;

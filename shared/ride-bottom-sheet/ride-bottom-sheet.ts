@@ -1,9 +1,9 @@
+import {clamp} from '../clamp.ts';
 import type {HapticKind, MotionProfile} from '../lib/ui-motion/contract.ts';
 import {page} from '../page-scope.ts';
 import {capOf, SheetCompositor} from './sheet-compositor.ts';
 import {
   addSample,
-  clamp,
   crosses,
   type Direction,
   GESTURE,

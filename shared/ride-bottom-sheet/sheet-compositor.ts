@@ -1,7 +1,8 @@
+import {clamp} from '../clamp.ts';
 import type {ReleaseSpring} from '../lib/ui-motion/contract.ts';
 import {page} from '../page-scope.ts';
 import type {Grasp, RideBottomSheet, SheetMotion} from './ride-bottom-sheet.ts';
-import {clamp, GESTURE, rubberBand, type SheetState} from './sheet-rules.ts';
+import {GESTURE, rubberBand, type SheetState} from './sheet-rules.ts';
 
 /** px that the moving box reaches below the screen, so that the rubber band uncovers nothing. */
 const BACKING = 40;

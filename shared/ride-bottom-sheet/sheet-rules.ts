@@ -87,7 +87,3 @@ export function glideDistance(t: number, distance: number, speed: number, omega:
 export function crosses(marks: number[], from: number, to: number): boolean {
   return marks.some(mark => (from < mark && to >= mark) || (from > mark && to <= mark));
 }
-
-export function clamp(value: number, min: number, max: number): number {
-  return Math.max(min, Math.min(max, value));
-}

@@ -1,4 +1,4 @@
-import {smoothUnit, unit} from '../smooth-unit.ts';
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 
 /** Eases the daylight on the city from one weight to another. It runs only when its owner asks it, once a frame. */
 export interface DaylightClock {

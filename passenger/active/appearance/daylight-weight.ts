@@ -1,4 +1,4 @@
-import {smoothUnit, unit} from '../smooth-unit.ts';
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 
 export const PLOVDIV_SOLAR_LATITUDE = 42.1354;
 export const PLOVDIV_SOLAR_LONGITUDE = 24.7453;

@@ -1,4 +1,4 @@
-import {smoothUnit} from '../smooth-unit.ts';
+import {smoothUnit} from '../../../shared/clamp.ts';
 import type {ActiveRideMapConfig, DisplayMode} from '../types.ts';
 
 /** The value of `city_buildings_minzoom` that says the city's tiles carry a whole-city overview. */

@@ -1,10 +1,10 @@
 import {mat4, type ReadonlyMat4} from 'gl-matrix';
 import type {CustomRenderMethodInput} from 'maplibre-gl';
+import {smoothUnit} from '../../../shared/clamp.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {restoreBuildingMaterialGlState, saveBuildingMaterialGlState} from '../layer/custom-layer-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {EQUATOR_METRES, mercator} from '../layer/local-metre-frame.ts';
-import {smoothUnit} from '../smooth-unit.ts';
 import type {LatLng, RendererMap, SceneLayer, SceneLayerOptions} from '../types.ts';
 import {GROUND_HAZE_SHADER, SCREEN_GRADE_SHADER, VERTEX_SHADER} from './atmosphere-shaders.ts';
 

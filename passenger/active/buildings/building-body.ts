@@ -78,7 +78,3 @@ export function boxesMeet(a: BodyBox, b: BodyBox, margin = 0): boolean {
 export function cross(a: GroundPoint, b: GroundPoint, c: GroundPoint): number {
   return (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
 }
-
-export function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
-}

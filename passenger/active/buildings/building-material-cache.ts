@@ -1,6 +1,6 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {retainedGeometryBytes} from '../cost/retained-geometry-bytes.ts';
 import type {CacheOwner, MapResourceBudget} from '../types.ts';
-import {clamp} from './building-body.ts';
 import type {PreparedBuildingPart} from './building-part-mesh.ts';
 
 /** Of parts and roofs together. A view from above holds thousands, and every refresh goes through all of them. */

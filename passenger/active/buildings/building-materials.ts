@@ -1,10 +1,10 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
+import {unit} from '../../../shared/clamp.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import {restoreBuildingMaterialGlState, saveBuildingMaterialGlState} from '../layer/custom-layer-frame.ts';
 import type {BuildingMaterialOptions} from '../map-scene/city-parts.ts';
-import {unit} from '../smooth-unit.ts';
 import type {QualityTier, RendererMap, SceneLayer} from '../types.ts';
 import {BuildingMaterialDrawing} from './building-material-drawing.ts';
 import type {SourceEvent} from './building-material-selection.ts';

@@ -1,5 +1,5 @@
+import {clamp} from '../../../shared/clamp.ts';
 import type {MapResourceBudget} from '../types.ts';
-import {clamp} from './building-body.ts';
 import type {BuildingGeometryCache} from './building-material-cache.ts';
 import {type BuildingMaterialBatch, buildingMaterialGeometrySteps} from './building-material-geometry.ts';
 import {type BuildingMeshJob, type BuildingMeshResult, type MeshClient, meshInputs} from './building-mesh-jobs.ts';

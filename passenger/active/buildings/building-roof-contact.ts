@@ -1,7 +1,7 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {
   type BuildingBody,
   boxesMeet,
-  clamp,
   type GroundPoint,
   type Normal,
   type RoofDetail,

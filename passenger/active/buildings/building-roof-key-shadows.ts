@@ -1,8 +1,8 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {
   type BuildingBody,
   boxesMeet,
   boxOf,
-  clamp,
   type GroundPoint,
   type RoofDetail,
   type RoofDetailVertex,

@@ -1,8 +1,8 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {
   type BuildingSide,
   boxesMeet,
   boxOf,
-  clamp,
   cross,
   type GroundPoint,
   type Normal,

@@ -1,3 +1,4 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {retainedRecordSetBytes} from '../cost/retained-geometry-bytes.ts';
 import {
   type CanonicalTile,
@@ -57,8 +58,8 @@ export function buildingSourceRecordCache<Prepared extends {key: string}>(
   options: {capacity?: number; maxBytes?: number; resourceBudget?: MapResourceBudget | null | undefined} = {},
 ): SourceRecordCache<Prepared> {
   const {capacity: entries = LIMITS.entries, maxBytes: most = LIMITS.bytes, resourceBudget} = options;
-  const capacity = Number.isInteger(entries) ? clamp(entries, LIMITS.entries) : LIMITS.entries;
-  const maxBytes = Number.isFinite(most) ? clamp(Math.floor(most), LIMITS.bytes) : LIMITS.bytes;
+  const capacity = Number.isInteger(entries) ? clamp(entries, 0, LIMITS.entries) : LIMITS.entries;
+  const maxBytes = Number.isFinite(most) ? clamp(Math.floor(most), 0, LIMITS.bytes) : LIMITS.bytes;
   const owner = resourceBudget?.cacheOwner('building-source');
   const estimates = new WeakMap<object, number>();
 
@@ -188,7 +189,6 @@ export function buildingSourceRecordCache<Prepared extends {key: string}>(
   }
 }
 
-const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value));
 const isIdentifier = (id: unknown): id is string | number =>
   typeof id === 'string' ? id !== '' : typeof id === 'number' && Number.isFinite(id);
 const isExtent = (extent: unknown): extent is number => Number.isInteger(extent) && Number(extent) > 0;

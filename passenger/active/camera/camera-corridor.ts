@@ -1,6 +1,6 @@
 import type {Feature} from 'geojson';
+import {smoothUnit} from '../../../shared/clamp.ts';
 import {metresApart} from '../../../shared/ground.ts';
-import {smoothUnit} from '../smooth-unit.ts';
 import type {LatLng} from '../types.ts';
 import {wrappedDifference} from './camera.ts';
 import {groundPoint} from './ground-fit.ts';

@@ -1,4 +1,4 @@
-import {smoothUnit} from '../smooth-unit.ts';
+import {smoothUnit} from '../../../shared/clamp.ts';
 import type {CameraFrame, LatLng} from '../types.ts';
 import {blendCameraFrames, cleanInsets, PASSENGER_PAIR_MINIMUM_DISTANCE} from './camera.ts';
 import {

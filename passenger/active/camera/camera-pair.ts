@@ -1,4 +1,4 @@
-import {smoothUnit, unit} from '../smooth-unit.ts';
+import {clamp, smoothUnit, unit} from '../../../shared/clamp.ts';
 import type {CameraFrame, Insets, LatLng, LngLat} from '../types.ts';
 import {
   blendCameraFrames,
@@ -58,7 +58,6 @@ export const PASSENGER_APPROACH_OVERVIEW = {
 };
 
 const RADIANS = Math.PI / 180;
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const mix = (from: number, to: number, weight: number) => from + (to - from) * weight;
 
 interface View {

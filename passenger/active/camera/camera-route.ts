@@ -1,5 +1,5 @@
+import {smoothUnit} from '../../../shared/clamp.ts';
 import type {RideStatus} from '../../../shared/records.ts';
-import {smoothUnit} from '../smooth-unit.ts';
 import type {LatLng, LngLat, NavigationCue} from '../types.ts';
 import {type TurnFraming, wrappedDifference} from './camera.ts';
 import {direction, type GroundOffset, groundOffset, isGroundPoint} from './ground-fit.ts';

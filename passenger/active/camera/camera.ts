@@ -1,5 +1,5 @@
+import {clamp, smoothUnit, unit} from '../../../shared/clamp.ts';
 import type {RideStatus} from '../../../shared/records.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {
   CameraFrame,
   DisplayMode,
@@ -208,8 +208,6 @@ const haste = (speed = 0) => (Number.isFinite(speed) ? smoothUnit(speed / 22) : 
 /** 1 from 18 m before a turn, 0 from 160 m. */
 const turnNearness = (distance: number) => 1 - smoothUnit((distance - 18) / 142);
 
-const clamp = (value: number, limit: number) => Math.max(-limit, Math.min(limit, value));
-
 const RIDING: readonly (CameraState | undefined)[] = ['ACTIVE_RIDE', 'OPEN_ROAD', 'UPCOMING_TURN'];
 
 function confirmedTurn(turn: TurnFraming | null | undefined): TurnFraming | null {
@@ -325,7 +323,7 @@ export function passengerFollowCamera({
     zoom = close + strip - 0.16 * haste(speed) - corner * (flat ? 0.14 : 0.28);
     if (!flat) {
       const outgoing = turnFraming?.outgoingHeading ?? Number.NaN;
-      const lean = Number.isFinite(outgoing) ? clamp(0.32 * wrappedDifference(outgoing, heading), 18) : 0;
+      const lean = Number.isFinite(outgoing) ? clamp(0.32 * wrappedDifference(outgoing, heading), -18, 18) : 0;
       pitch = 48 + 2 * haste(speed) - 2 * corner;
       bearingOffset = 8 - lean * corner;
     }
@@ -336,8 +334,8 @@ export function passengerFollowCamera({
   } else if (low) {
     zoom = 16.4;
   } else if (riding && turn) {
-    const lean = clamp(0.45 * wrappedDifference(turn.outgoingHeading, heading), 30);
-    bearingOffset = clamp(bearingOffset - lean * turnNearness(turn.distance), 45);
+    const lean = clamp(0.45 * wrappedDifference(turn.outgoingHeading, heading), -30, 30);
+    bearingOffset = clamp(bearingOffset - lean * turnNearness(turn.distance), -45, 45);
   }
 
   return {

@@ -1,3 +1,4 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import type {LatLng} from '../types.ts';
 
@@ -14,8 +15,6 @@ export interface CityCar extends LatLng {
   altitude?: number;
   gradePitch?: number;
 }
-
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 export function writeCar(output: Float32Array, slot: number, car: CityCar, assigned: boolean): void {
   const {lat, lng, heading = 0, altitude = 0, gradePitch = 0} = car;

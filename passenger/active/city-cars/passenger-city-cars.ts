@@ -1,8 +1,8 @@
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {CityCarsLayer} from '../map-scene/city-parts.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {RendererMap, SceneLayerOptions, VehiclePose} from '../types.ts';
 import {metresBeforeHouses} from '../vehicle/before-houses.ts';
 import {bindBatch, type CarBatch, createBatch, deleteBatch} from './car-batch.ts';

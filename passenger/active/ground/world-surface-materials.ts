@@ -1,9 +1,9 @@
 import type {Feature} from 'geojson';
+import {unit} from '../../../shared/clamp.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import {restoreBuildingMaterialGlState, saveBuildingMaterialGlState} from '../layer/custom-layer-frame.ts';
-import {unit} from '../smooth-unit.ts';
 import type {QualityTier, RendererMap, SceneLayer, SceneLayerOptions} from '../types.ts';
 import {FreeDepth} from './free-depth.ts';
 import {GroundPreparation} from './ground-preparation.ts';

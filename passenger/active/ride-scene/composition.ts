@@ -1,3 +1,4 @@
+import {smoothUnit} from '../../../shared/clamp.ts';
 import {validPosition} from '../../../shared/ground.ts';
 import {
   blendCameraFrames,
@@ -27,7 +28,6 @@ import {direction, groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute} from '../route/geometry.ts';
-import {smoothUnit} from '../smooth-unit.ts';
 import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import {frameLoop} from './frame-loop.ts';

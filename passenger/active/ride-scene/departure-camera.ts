@@ -1,5 +1,5 @@
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {wrappedDifference} from '../camera/camera.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {CameraFrame, Easing, Insets, LatLng, LngLat, VehiclePose} from '../types.ts';
 
 /** The camera at one moment, and the car that it was looking at. */

@@ -1,8 +1,8 @@
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {validPosition} from '../../../shared/ground.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {wrappedDifference} from '../camera/camera.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {CameraFrame, DepartureAnchor, Easing, VehiclePose} from '../types.ts';
 import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 import {DepartureCamera} from './departure-camera.ts';

@@ -1,5 +1,5 @@
+import {unit} from '../../../shared/clamp.ts';
 import type {RideRecord} from '../../../shared/records.ts';
-import {unit} from '../smooth-unit.ts';
 import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
 
 const LASTS = {arrival: 1200, boarding: 1800}; // ms

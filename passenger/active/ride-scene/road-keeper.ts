@@ -1,6 +1,6 @@
+import {unit} from '../../../shared/clamp.ts';
 import {metresApart} from '../../../shared/ground.ts';
 import {nearestRoutePoint, roadHeading, shortestAngle, splitRoute} from '../route/geometry.ts';
-import {unit} from '../smooth-unit.ts';
 import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 
 /** m from a road within which a position still means that road: receivers err by as much between houses. */

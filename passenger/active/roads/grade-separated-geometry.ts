@@ -1,6 +1,6 @@
 import type {FeatureCollection} from 'geojson';
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {LatLng, LngLat, QualityTier} from '../types.ts';
 import {measureRoad, type RoadWidthSource} from './surface-road-width.ts';
 

@@ -1,8 +1,8 @@
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import type {MotionRun} from '../route/route-motion-geometry.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {LngLat, MapMode, QualityTier, RendererMap, SceneLayer, SceneLayerOptions} from '../types.ts';
 import {DeckDrawing} from './deck-drawing.ts';
 import {DeckRoute} from './deck-route.ts';

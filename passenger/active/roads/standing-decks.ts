@@ -1,4 +1,4 @@
-import {unit} from '../smooth-unit.ts';
+import {unit} from '../../../shared/clamp.ts';
 import type {LatLng, QualityTier} from '../types.ts';
 import {type RoadStructure, type RoadStructureIndex, visibleGradeRoads} from './grade-separated-geometry.ts';
 

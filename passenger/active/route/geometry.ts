@@ -1,5 +1,5 @@
+import {smoothUnit, unit} from '../../../shared/clamp.ts';
 import {METRES_PER_DEGREE, validPosition} from '../../../shared/ground.ts';
-import {smoothUnit, unit} from '../smooth-unit.ts';
 import type {DeviceHints, LatLng, LngLat, QualityTier, VehiclePose} from '../types.ts';
 
 /*

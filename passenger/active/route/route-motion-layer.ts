@@ -1,10 +1,10 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
+import {smoothUnit} from '../../../shared/clamp.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
 import {fromLocalMetres, gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {RouteMotionLayer, TrafficLine} from '../map-scene/city-parts.ts';
-import {smoothUnit} from '../smooth-unit.ts';
 import type {LngLat, MapMode, RendererMap, SceneLayerOptions} from '../types.ts';
 import {
   passengerRouteBlur,

@@ -1,4 +1,4 @@
-import {unit} from '../smooth-unit.ts';
+import {unit} from '../../../shared/clamp.ts';
 
 /** How the route appears: it draws itself from the car on, fades in, or waits hidden ahead of the car. */
 export interface RouteReveal {

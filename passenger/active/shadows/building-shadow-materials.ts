@@ -1,7 +1,7 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
+import {unit} from '../../../shared/clamp.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {isMercator} from '../layer/renderer-reports.ts';
-import {unit} from '../smooth-unit.ts';
 import type {MapResourceBudget, MapResourceProfile, RendererMap, SceneLayer} from '../types.ts';
 import type {ShadowWorker} from './building-shadow-jobs.ts';
 import {passengerBuildingShadowLod} from './building-shadow-lod.ts';

@@ -1,4 +1,5 @@
 import type {GeoJSONSource, MapSourceDataEvent} from 'maplibre-gl';
+import {unit} from '../../../shared/clamp.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import type {GeographicBox} from '../buildings/building-parts.ts';
 import {
@@ -15,7 +16,6 @@ import {
   sourceGeometryTile,
   sourceTileDisjointFromCoverage,
 } from '../map-data/source-tile-coherence.ts';
-import {unit} from '../smooth-unit.ts';
 import type {ProtectedOwner, RendererMap, SceneLayerOptions, SceneSurface} from '../types.ts';
 import {AcceptedShadow, shadowSelection} from './accepted-shadow.ts';
 import {

@@ -1,3 +1,4 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {
   glslFloat,
   type MaterialTable,
@@ -68,7 +69,6 @@ function unit(vector: Vector): Rgb | null {
 }
 
 const dot = (a: Rgb, b: Rgb) => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 /** The satin sheen that `graphiteSatin` adds in the shaders, for calibrating flat colours against it. */
 export function graphiteSatinResponse(

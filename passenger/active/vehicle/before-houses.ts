@@ -1,4 +1,4 @@
-import {smoothUnit} from '../smooth-unit.ts';
+import {smoothUnit} from '../../../shared/clamp.ts';
 
 /** Up to this size a car fits its street, and whatever hides the street hides the car. */
 const STREET_SCALE = 1.65;

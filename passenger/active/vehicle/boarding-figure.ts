@@ -1,5 +1,5 @@
 import {CapsuleGeometry, Group, Mesh, MeshStandardMaterial, SphereGeometry} from 'three';
-import {smoothUnit} from '../smooth-unit.ts';
+import {smoothUnit} from '../../../shared/clamp.ts';
 
 /** What the ride wants its car to show at this moment; `progress` runs from 0 to 1. */
 export interface RidePresentationSample {

@@ -8,10 +8,10 @@ import {
   WebGLRenderer,
   type WebGLRenderTarget,
 } from 'three';
+import {unit} from '../../../shared/clamp.ts';
 import {tuneHeroVehicle} from '../../hero-vehicle/hero-vehicle.ts';
 import {vehicleAxles} from '../../vehicle-extras/vehicle-extras.ts';
 import {GRAPHITE_LIGHT, PASSENGER_RIM_LIGHT, passengerLocalLightDirection} from '../appearance/world-light.ts';
-import {unit} from '../smooth-unit.ts';
 import {BoardingFigure, type RidePresentationSample} from './boarding-figure.ts';
 import {disposeObject} from './dispose-object.ts';
 import {contactShadow, lampGroundLight} from './vehicle-decals.ts';

@@ -1,6 +1,6 @@
 import earcut from 'earcut';
 import type {Feature, FeatureCollection, Position} from 'geojson';
-import {smoothUnit} from '../../smooth-unit.ts';
+import {smoothUnit} from '../../../../shared/clamp.ts';
 import type {LngLat, QualityTier} from '../../types.ts';
 import {type DegreeBounds, isPlace, METRES_IN_DEGREE, overlaps, usableWindow} from './nearby.ts';
 

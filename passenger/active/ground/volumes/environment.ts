@@ -12,9 +12,9 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
+import {smoothUnit, unit} from '../../../../shared/clamp.ts';
 import {PASSENGER_CITY_MESH_DETAIL_ZOOM, passengerCityFurnitureWeight} from '../../appearance/scene-detail.ts';
 import {mix, SOFT_LIGHT_PROFILE, sceneThemeWeight} from '../../appearance/scene-theme.ts';
-import {smoothUnit, unit} from '../../smooth-unit.ts';
 import {GRAPHITE_LIGHT} from '../../style/graphite-materials.ts';
 import type {QualityTier, RendererMap, SceneLayerOptions} from '../../types.ts';
 import type {EnvironmentLayer} from '../environment-surface.ts';

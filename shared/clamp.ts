@@ -1,3 +1,7 @@
+export function clamp(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(most, value));
+}
+
 /** Into 0 to 1; what is no number counts as 0. */
 export function unit(x: number): number {
   return x > 0 ? Math.min(1, x) : 0;

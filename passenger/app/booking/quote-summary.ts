@@ -1,5 +1,6 @@
 import {clockText} from '../../../shared/clock-text.ts';
 import type {Estimate, Instant} from '../../../shared/records.ts';
+import {says} from '../../../shared/shown-text.ts';
 import {element, isVisible} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {bookingPlace, passengerMoneyRange} from '../formats.ts';
@@ -10,6 +11,7 @@ import {fareBounds, rideTimes} from './quote-rules.ts';
 /* What the options screen shows of a trip and of its quote. */
 
 const PLACEHOLDER_AFTER = 300; // ms; a price that comes sooner needs none
+const CLOCK = 15_000; // ms between two looks at the clock while a quote is shown
 
 export function paintItinerary(): void {
   const {pickup, dropoff} = booking;
@@ -31,13 +33,12 @@ export function paintItinerary(): void {
 
 /** Price, times and free cars, for now or for the planned time. */
 export function renderTaxiSummary(quote: Estimate, scheduledFor: Instant | null): void {
-  const {pickup, arrival, carNearby} = rideTimes(quote, scheduledFor);
+  const {pickup, carNearby} = rideTimes(quote, scheduledFor);
   const waitUnknown = !scheduledFor && carNearby && pickup === null;
   const cars = element('quote-arrival');
   cars.textContent = waitUnknown ? 'Има свободна кола наблизо' : '';
   cars.hidden = !waitUnknown;
-  showQuoteTime('quote-pickup-time', pickup, scheduledFor === null);
-  showQuoteTime('quote-dropoff-time', arrival, true);
+  showTimes(quote, scheduledFor);
 
   quoteWaiting(false);
   const metered = quote.fare_available === false;
@@ -59,19 +60,33 @@ export function notice(content: string | Node, {role = 'status', kind = '', busy
   line.replaceChildren(content);
 }
 
+let clock: ReturnType<typeof setTimeout> | undefined;
+
+/** A car for now comes the later the longer the passenger thinks about it. */
+function showTimes(quote: Estimate, scheduledFor: Instant | null): void {
+  const {pickup, arrival} = rideTimes(quote, scheduledFor);
+  showQuoteTime('quote-pickup-time', pickup, scheduledFor === null);
+  showQuoteTime('quote-dropoff-time', arrival, true);
+  clearTimeout(clock);
+  if (!scheduledFor) clock = setTimeout(showTimes, CLOCK, quote, scheduledFor);
+}
+
 function showQuoteTime(id: string, millis: number | null, approximate: boolean): void {
   if (millis === null || !Number.isFinite(millis)) return;
   const time = element<HTMLTimeElement>(id);
-  const clock = clockText(millis);
+  const hour = clockText(millis);
+  const text = approximate ? `≈ ${hour}` : hour;
+  if (!time.hidden && says(time, text)) return;
   time.dateTime = new Date(millis).toISOString();
-  time.textContent = approximate ? `≈ ${clock}` : clock;
-  if (approximate) time.ariaLabel = `Около ${clock}`;
+  time.textContent = text;
+  if (approximate) time.ariaLabel = `Около ${hour}`;
   else time.ariaLabel = null;
   time.hidden = false;
 }
 
 export function hideSummary(): void {
   quoteWaiting(false);
+  clearTimeout(clock);
   element('quote-price-value').textContent = '';
   for (const id of ['quote-price', 'quote-arrival', 'quote-pickup-time', 'quote-dropoff-time']) {
     element(id).hidden = true;

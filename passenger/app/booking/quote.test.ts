@@ -57,6 +57,20 @@ test('the price comes with its times, its route and one lit button', async () =>
   });
 });
 
+test('the times move on with the clock, and who comes back later is asked the price of then', async () => {
+  const opened = await quoted();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown()).toMatchObject({pickup: '≈ 14:05', arrival: '≈ 14:14'});
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(estimates(opened)).toHaveLength(1);
+
+  await vi.advanceTimersByTimeAsync(90_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect([estimates(opened).length, shown().price, orderable()]).toEqual([2, null, false]);
+  await opened.request(ESTIMATE, 'POST').answer(quoteOf({options: [], price_min: 5, price_max: 6}));
+  expect([shown().price, orderable()]).toEqual(['≈ 5,00–6,00 €', true]);
+});
+
 const service = {category: 'standard'};
 test.each<[string, Partial<Estimate>, Partial<ReturnType<typeof shown>>, boolean]>([
   ['without a road route', {approximate: true}, {price: 'По таксиметровия апарат', arrival: null}, true],

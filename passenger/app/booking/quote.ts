@@ -28,6 +28,11 @@ import {renderStopsChips} from './stops.ts';
  * ordered: whatever changes the trip calls `gotoOptions`, which drops the old quote first and asks for a new one.
  */
 
+const LASTS = 120_000; // ms; cars, traffic and fares are others after a while
+
+/** When the shown quote came. */
+let quotedAt = 0;
+
 /** The visit to the options in which the pending quote was asked for. */
 let pendingVisit = 0;
 
@@ -115,6 +120,7 @@ async function requestQuote(inputs: QuoteRequest, key: string | null, current: (
   booking.estimate = quote;
   booking.passengerQuotePending = null;
   booking.passengerQuoteFingerprint = key;
+  quotedAt = Date.now();
   showQuote(quote, inputs.scheduled_for);
   drawOnQuoteMap(map => {
     if (booking.estimate !== quote) return;
@@ -122,6 +128,13 @@ async function requestQuote(inputs: QuoteRequest, key: string | null, current: (
     fitQuoteRoute(map);
   });
   refreshPassengerOrderButton();
+}
+
+/** Asks anew for a passenger who comes back to a price of some time ago, unless they were choosing something for it. */
+function renewQuote(): void {
+  const {estimate} = booking;
+  const shown = !document.hidden && isVisible('s-options') && estimate && !passengerOrderLimit(estimate);
+  if (shown && Date.now() - quotedAt > LASTS && !document.querySelector('dialog[open]')) void gotoOptions();
 }
 
 function showQuote(quote: Estimate, scheduledFor: Instant | null): void {
@@ -216,6 +229,7 @@ export function bindQuote(): void {
     if (!isVisible('s-options')) return;
     for (const id of ['passenger-estimate-retry', 'pay-retry']) document.getElementById(id)?.click();
   });
+  document.addEventListener('visibilitychange', renewQuote);
   bindDriverNote();
   bindQuoteCues();
 }

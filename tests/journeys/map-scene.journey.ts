@@ -345,7 +345,7 @@ test('a camera that comes closer sees the streets as wide as they are, before th
 }) => {
   await openBench(page);
   const [atOnce, afterwards] = await page.evaluate(async () => {
-    const scene = bench.open({zoom: 14, center: [42.1455, 24.7488]});
+    const scene = bench.open({zoom: 14, center: [42.1455, 24.7488], theme: 'light'}); // the page's own follows the sun
     await bench.still(scene);
     const map = scene.getMap();
     if (!map) throw new Error('No map');

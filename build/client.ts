@@ -22,7 +22,7 @@ import {
   WHOLE_MODULES,
   WORKER_SCRIPTS,
 } from './page-scripts.ts';
-import {withoutSmallChunks} from './small-chunks.ts';
+import {movesIntoModules, withoutSmallChunks} from './small-chunks.ts';
 
 export const OUTPUT = resolve(ROOT, process.env['CLIENT_DIST'] ?? 'dist/client');
 const INPUTS_MARK = `${OUTPUT}.inputs`;
@@ -103,7 +103,7 @@ export async function buildClient({release = false} = {}): Promise<{version: str
     addModules(MAP_MODULES),
   ]);
 
-  const copies = secondCopies(bundles);
+  const copies = secondCopies(bundles) ?? (release ? staleEntries(bundles) : null);
   if (copies && release) throw new Error(copies);
   if (copies) console.error(copies);
 
@@ -219,21 +219,35 @@ function moduleImports(bundles: Metafile[], files: Map<string, unknown>): Module
  * end up in two outputs only where `IN_SEVERAL_OUTPUTS` lists it.
  */
 function secondCopies(bundles: Metafile[]): string | null {
-  const seen = new Map<string, string[]>();
-  for (const {outputs} of bundles) {
-    for (const [output, {inputs}] of Object.entries(outputs)) {
-      for (const [input, {bytesInOutput}] of Object.entries(inputs)) {
-        if (bytesInOutput > 0) seen.set(input, [...(seen.get(input) ?? []), output]);
-      }
-    }
-  }
-  const copied = [...seen].filter(
+  const copied = [...outputsBySource(bundles)].filter(
     ([input, outputs]) => outputs.length > 1 && !/\.css$/.test(input) && !IN_SEVERAL_OUTPUTS.has(input),
   );
   if (copied.length === 0) return null;
   const list = copied.map(([input, outputs]) => `  ${input}: ${outputs.join(', ')}`).join('\n');
   return `These sources would be on the page more than once. Read what you need of another script from the page scope, or
 list a small source without any state in IN_SEVERAL_OUTPUTS (build/page-scripts.ts):\n${list}`;
+}
+
+/** Entries of that list whose source has no second copy. */
+function staleEntries(bundles: Metafile[]): string | null {
+  const outputs = Object.assign({}, ...bundles.map(bundle => bundle.outputs)) as Metafile['outputs'];
+  const bySource = outputsBySource(bundles);
+  const stale = [...IN_SEVERAL_OUTPUTS].filter(source => {
+    const [first, second] = bySource.get(source) ?? [];
+    return !second && !(first && outputs[first] && movesIntoModules(outputs[first]));
+  });
+  if (stale.length === 0) return null;
+  return `These sources have one copy at most. Take them off IN_SEVERAL_OUTPUTS (build/page-scripts.ts):\n  ${stale.join('\n  ')}`;
+}
+
+function outputsBySource(bundles: Metafile[]): Map<string, string[]> {
+  const found = new Map<string, string[]>();
+  for (const [output, {inputs}] of bundles.flatMap(({outputs}) => Object.entries(outputs))) {
+    for (const [source, {bytesInOutput}] of Object.entries(inputs)) {
+      if (bytesInOutput > 0) found.set(source, [...(found.get(source) ?? []), output]);
+    }
+  }
+  return found;
 }
 
 /** Changes whenever a source, a packaged file, a setting of the page or the build itself does. */

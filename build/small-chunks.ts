@@ -1,5 +1,5 @@
 import {basename, dirname, posix, relative, sep} from 'node:path';
-import {type BuildResult, build as bundle, type OutputFile} from 'esbuild';
+import {type BuildResult, build as bundle, type Metafile, type OutputFile} from 'esbuild';
 import {IN_SEVERAL_OUTPUTS} from './page-scripts.ts';
 
 type BuiltFile = Pick<OutputFile, 'path' | 'contents'>;
@@ -14,22 +14,14 @@ const SMALL = 4000; // bytes; below this a request costs more than the copies
 export async function withoutSmallChunks({outputFiles = [], metafile}: BuildResult): Promise<BuiltFile[]> {
   const small = new Map(
     outputFiles
-      .filter(({path, contents}) => contents.length < SMALL && isCopied(path))
+      .filter(({path}) => {
+        const [, output] = Object.entries(metafile?.outputs ?? {}).find(([name]) => path.endsWith(`/${name}`)) ?? [];
+        return output && movesIntoModules(output);
+      })
       .map(file => [nameOf(file), file]),
   );
   const others = outputFiles.filter(file => !small.has(nameOf(file)));
   return Promise.all(others.map(file => (importsSmall(file) ? merged(file) : file)));
-
-  function isCopied(path: string): boolean {
-    const [, output] = Object.entries(metafile?.outputs ?? {}).find(([name]) => path.endsWith(`/${name}`)) ?? [];
-    return Boolean(
-      output &&
-        !output.entryPoint &&
-        Object.entries(output.inputs).every(
-          ([input, {bytesInOutput}]) => !bytesInOutput || IN_SEVERAL_OUTPUTS.has(input),
-        ),
-    );
-  }
 
   function importsSmall({text}: OutputFile): boolean {
     return [...small.keys()].some(name => text.includes(name));
@@ -61,6 +53,12 @@ export async function withoutSmallChunks({outputFiles = [], metafile}: BuildResu
     });
     return {path: file.path, contents: output?.contents ?? file.contents};
   }
+}
+
+/** Whether it is a chunk that the modules which share it carry a copy of. */
+export function movesIntoModules({entryPoint, bytes, inputs}: Metafile['outputs'][string]): boolean {
+  const sources = Object.entries(inputs).filter(([, {bytesInOutput}]) => bytesInOutput > 0);
+  return !entryPoint && bytes < SMALL && sources.every(([source]) => IN_SEVERAL_OUTPUTS.has(source));
 }
 
 const nameOf = ({path}: OutputFile) => basename(path);

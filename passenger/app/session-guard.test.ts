@@ -2,7 +2,7 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import type {RideRecord} from '../../shared/records.ts';
 import {bindSessionGuard} from './session-guard.ts';
-import {bindPassengerSession, booking, passengerSession, shell} from './state.ts';
+import {adoptPassengerSession, booking, passengerSession, shell} from './state.ts';
 
 vi.mock('./booking/shown-quote.ts');
 
@@ -29,7 +29,7 @@ beforeEach(() => {
   Object.assign(session, signedIn);
   shell.api = session as unknown as typeof shell.api;
   shell.sessionInvalidated = false;
-  bindPassengerSession();
+  adoptPassengerSession();
 });
 
 test.each<[string, object, object, string | null, (() => Storage | null)?]>([
@@ -39,7 +39,7 @@ test.each<[string, object, object, string | null, (() => Storage | null)?]>([
   ['clears a storage that nobody was signed in with', signedOut, {}, null],
 ])('another tab that %s changes nothing here', (_, before, change, key, area = () => localStorage) => {
   Object.assign(session, before);
-  bindPassengerSession();
+  adoptPassengerSession();
   Object.assign(session, change);
   notice(key, area());
   expect(reload).not.toHaveBeenCalled();
@@ -54,7 +54,7 @@ test.each<[string, object, object, string | null]>([
   ['clears the whole storage', signedIn, signedOut, null],
 ])('another tab that %s ends what this page shows', (_, before, change, key) => {
   Object.assign(session, before);
-  bindPassengerSession();
+  adoptPassengerSession();
   const current = passengerSession();
   Object.assign(session, change);
 

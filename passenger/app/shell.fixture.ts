@@ -3,7 +3,7 @@ import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
-import {bindPassengerSession, booking, shell, TRIP} from './state.ts';
+import {adoptPassengerSession, booking, shell, TRIP} from './state.ts';
 import {openWays} from './ways.ts';
 
 const MARKUP = pageMarkup().replace(/<script[\s\S]*?<\/script>|<link[^>]*>/g, '');
@@ -51,7 +51,7 @@ export function openShell(screen = 's-home') {
     get: (path: string, {signal}: {signal?: AbortSignal} = {}) => held('GET', path, undefined, signal),
     post: (path: string, body: unknown, {signal}: {signal?: AbortSignal} = {}) => held('POST', path, body, signal),
   }) as unknown as typeof shell.api;
-  bindPassengerSession();
+  adoptPassengerSession();
   shell.bootGeneration++;
 
   Object.assign(shell, {

@@ -27,7 +27,7 @@ import {bindScreens} from './screens.ts';
 import {bindSession} from './session.ts';
 import {bindSessionGuard} from './session-guard.ts';
 import {bindSmsSignIn, cancelPassengerOtp, passengerOtpBusy} from './sign-in/sms-sign-in.ts';
-import {bindPassengerSession, booking, shell} from './state.ts';
+import {adoptPassengerSession, booking, shell} from './state.ts';
 import {openWays} from './ways.ts';
 
 /**
@@ -46,7 +46,7 @@ export function start(): void {
     bindMapHost,
     bindScreens,
     createHelpers,
-    bindPassengerSession,
+    adoptPassengerSession,
     bindSessionGuard,
     bindSmsSignIn,
     mountIdentity,
@@ -147,7 +147,7 @@ function mountIdentity() {
     onAuthenticated(grant) {
       cancelPassengerOtp();
       api.saveSession(grant);
-      bindPassengerSession();
+      adoptPassengerSession();
       void readListsAhead().then(boot).catch(reportError);
     },
     onGoogleLinked({ok, message = ''}) {

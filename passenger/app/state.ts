@@ -341,7 +341,7 @@ export function passengerSession(): () => boolean {
 }
 
 /** Makes the stored session the one that this page shows: at the start and after a sign-in in this tab. */
-export function bindPassengerSession(): void {
+export function adoptPassengerSession(): void {
   shell.boundPassengerId = shell.api.user?.id ?? null;
   shell.boundPassengerSession = shell.api.sessionIdentity;
 }

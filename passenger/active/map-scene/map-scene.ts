@@ -52,7 +52,7 @@ import {RegionalStart} from './regional.ts';
 import {MapRendering} from './rendering.ts';
 import {JourneyRoute} from './route.ts';
 import {VehicleModel} from './vehicle-model.ts';
-import {VehicleMotion} from './vehicle-pose.ts';
+import {VehicleMotion} from './vehicle-motion.ts';
 
 type SceneOptions = MapSceneOptions &
   Required<Pick<MapSceneOptions, 'request' | 'onStatus' | 'onFollow' | 'onQuality' | 'onDisplayMode'>>;

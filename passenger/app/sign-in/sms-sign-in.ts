@@ -4,7 +4,7 @@ import type {DirectSignInAnswer, SessionGrant} from '../../../shared/records.ts'
 import {says} from '../../../shared/shown-text.ts';
 import {isVisible, messageOf, toast} from '../../page/library.ts';
 import {boot} from '../boot.ts';
-import {bindPassengerSession, shell} from '../state.ts';
+import {adoptPassengerSession, shell} from '../state.ts';
 import {createPassengerOtpDelivery, type OtpAnswer, type OtpSnapshot} from './sms-delivery.ts';
 
 /*
@@ -185,7 +185,7 @@ function enter(grant: Partial<SessionGrant> | null) {
   }
   shell.api.saveSession({access_token, refresh_token, user}); // may fail, and then the attempt still has to say so
   cancelPassengerOtp();
-  bindPassengerSession();
+  adoptPassengerSession();
   void boot().catch(reportError);
 }
 

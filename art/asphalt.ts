@@ -41,7 +41,8 @@ const packed = Uint8Array.from({length: samples.length / 2}, (_, i) => {
 
 writeFileSync(
   join(ROOT, 'passenger/active/ground/asphalt-scan.ts'),
-  `/** Made by \`art/asphalt.ts\`: 64 × 64 greys of four bits, two in each byte, row after row. */
+  `// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
+/** Made by \`art/asphalt.ts\`: 64 × 64 greys of four bits, two in each byte, row after row. */
 export const asphaltScan =
   '${Buffer.from(packed).toString('base64')}';
 `,

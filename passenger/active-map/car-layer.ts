@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {CustomLayerInterface, Map as RendererMap} from 'maplibre-gl';
 import {AmbientLight, DirectionalLight, type Object3D, Scene, WebGLRenderer} from 'three';
 import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';

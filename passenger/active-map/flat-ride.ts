@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {Map as FlatMap, LatLngTuple, Marker, Polyline} from 'leaflet';
 import {flatMapWidget} from '../../shared/lib/flat-map-widget.ts';
 import {page} from '../../shared/page-scope.ts';

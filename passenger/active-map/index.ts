@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {setWorkerUrl} from 'maplibre-gl';
 import {page, publish} from '../../shared/page-scope.ts';
 import {StandaloneRideMap} from './standalone-ride-map.ts';

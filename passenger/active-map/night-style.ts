@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {
   ExpressionSpecification,
   FilterSpecification,

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {AttributionControl, type GeoJSONSource, Marker, Map as RendererMap} from 'maplibre-gl';
 import {validPosition} from '../../shared/ground.ts';
 import {inTime} from '../../shared/in-time.ts';

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {Box3, type Group, type Mesh, type Object3D, type Texture, Vector3} from 'three';
 import {createHeroHeadlamps} from '../hero-headlamps/hero-headlamps.ts';
 import {tuneHeroVehicle} from '../hero-vehicle/hero-vehicle.ts';

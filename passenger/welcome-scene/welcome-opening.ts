@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 /** ms from the dark street to the car at rest. */
 export const WELCOME_OPENING_DURATION = 3200;
 

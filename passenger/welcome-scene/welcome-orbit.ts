@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 const DECIDED = 6; // px after which a finger's direction counts
 const KEY_STEP = 8;
 

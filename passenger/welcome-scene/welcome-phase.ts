@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 /** How a view shows the car. */
 export interface ViewPose {
   /** Degrees around the car: 0 is ahead of it, 90 on its left and -90 on its kerb side. */

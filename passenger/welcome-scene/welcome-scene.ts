@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {type Group, MathUtils, PerspectiveCamera, Scene, Vector3, WebGLRenderer} from 'three';
 import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
 import {disposeObject} from '../active/vehicle/dispose-object.ts';

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {publish} from '../../shared/page-scope.ts';
 import {createLifecycle} from './lifecycle.ts';
 import {startTour} from './tour.ts';

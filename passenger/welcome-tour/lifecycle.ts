@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {isView, type ViewName} from '../welcome-scene/welcome-phase.ts';
 import type {WelcomeScene} from '../welcome-scene/welcome-scene.ts';
 

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {importModule} from '../../shared/import-module.ts';
 import type * as SceneModule from '../welcome-scene/welcome-scene.ts';
 import {createLifecycle} from './lifecycle.ts';

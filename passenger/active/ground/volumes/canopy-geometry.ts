@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import earcut from 'earcut';
 import type {Feature, FeatureCollection, Position} from 'geojson';
 import {smoothUnit} from '../../../../shared/clamp.ts';

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {FeatureCollection} from 'geojson';
 import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {BufferAttribute, BufferGeometry, DoubleSide, Mesh, MeshLambertMaterial} from 'three';

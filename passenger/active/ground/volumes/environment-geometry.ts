@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {Feature, FeatureCollection, Position} from 'geojson';
 import type {LngLat, QualityTier} from '../../types.ts';
 import {featuresOf} from './canopy-geometry.ts';

@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {EnvironmentItem} from './environment-geometry.ts';
 
 /** What things are put together from; each pool is one draw. */

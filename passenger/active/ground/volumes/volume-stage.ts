@@ -1,3 +1,4 @@
+// No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {AmbientLight, Camera, DirectionalLight, Matrix4, Scene, SRGBColorSpace, WebGLRenderer} from 'three';
 import {passengerLocalLightDirection} from '../../appearance/world-light.ts';

@@ -5,8 +5,8 @@ import type {Id, RideRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
 import {element} from '../page/library.ts';
 import {paintApproachLine} from './approach-line.ts';
+import {prefetchArrivalWhenClose} from './boarding-prefetch.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
-import {prefetchArrivalWhenClose} from './ride-map.ts';
 import {activeRoadStop} from './ride-words.ts';
 
 const FRESH = 60_000; // ms; an older fix says nothing about now any more

@@ -20,7 +20,6 @@ interface MapHandoff {
   release: () => void;
   limit: ReturnType<typeof setTimeout> | undefined;
   grace: ReturnType<typeof setTimeout> | undefined;
-  revealing: boolean;
   /** Ends the wait for the fade. */
   fade: AbortController;
 }
@@ -30,9 +29,6 @@ let activeMapHandoff: MapHandoff | null = null;
 let activeMapFraming = false;
 let activeMapFramed = false;
 
-/** The passenger still looks at the booking map. */
-export const mapHandoffWaits = (): boolean => activeMapHandoff !== null && !activeMapHandoff.revealing;
-
 /** Asks to keep the booking map under the ride screen; false when the ride's map is there already, or can't come. */
 export function holdBookingMapForRide(release: () => void): boolean {
   if (active.activeScene && (active.activeMapReady || mapFailed())) return false;
@@ -41,7 +37,8 @@ export function holdBookingMapForRide(release: () => void): boolean {
   if (!screen) return false;
 
   const limit = setTimeout(revealActiveMap, ACTIVE_MAP_HANDOFF_LIMIT_MS);
-  activeMapHandoff = {release, limit, grace: undefined, revealing: false, fade: new AbortController()};
+  activeMapHandoff = {release, limit, grace: undefined, fade: new AbortController()};
+  active.activeBookingMapHeld = true;
   screen.dataset['mapHandoff'] = 'hold';
   return true;
 }
@@ -63,7 +60,7 @@ export function rideFramed(): void {
 /** Without a position of the car nothing is ever framed; the map then opens around the pickup. */
 export function continueMapHandoff(): void {
   const handoff = activeMapHandoff;
-  if (!handoff || handoff.revealing || !active.activeMapReady) return;
+  if (!handoff || !active.activeBookingMapHeld || !active.activeMapReady) return;
   if (activeMapFramed) {
     revealActiveMap();
     return;
@@ -75,8 +72,8 @@ export function continueMapHandoff(): void {
 
 export function revealActiveMap(): void {
   const handoff = activeMapHandoff;
-  if (!handoff || handoff.revealing) return;
-  handoff.revealing = true;
+  if (!handoff || !active.activeBookingMapHeld) return;
+  active.activeBookingMapHeld = false;
   clearTimeout(handoff.limit);
   clearTimeout(handoff.grace);
   paintMapStatus();
@@ -114,6 +111,7 @@ export function cancelMapHandoff(): void {
   const handoff = activeMapHandoff;
   if (!handoff) return;
   activeMapHandoff = null;
+  active.activeBookingMapHeld = false;
   clearTimeout(handoff.limit);
   clearTimeout(handoff.grace);
   handoff.fade.abort();

@@ -5,11 +5,11 @@ import {callActiveDriver, nativeDialAnswered} from './call-driver.ts';
 import {OstrelBoardingMap} from './departure.ts';
 import {bindActiveDetails, closeActiveDetails, settleActiveDetails} from './details.ts';
 import {initializeActiveDisplayMode, toggleActiveView, updateActiveRideThemeColor} from './map-controls.ts';
-import {activeStatus} from './map-status.ts';
 import {animateActivePanel, cancelPanelLift, carPictureLoaded, renderActiveRideView, showPin} from './panel.ts';
 import {
   activeRideConnection,
   activeRidePosition,
+  activeStatus,
   freezeActiveRideMap,
   retireActiveRideMap,
   updateActiveSceneCoverage,

@@ -3,7 +3,6 @@ import {page} from '../../shared/page-scope.ts';
 import type {MapStatusKind} from '../active/types.ts';
 import {element} from '../page/library.ts';
 import {isFinished} from '../page/ride-record.ts';
-import {continueMapHandoff, mapHandoffWaits, revealActiveMap} from './booking-map-hold.ts';
 import {activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
 
@@ -14,8 +13,8 @@ const notice = createMapNotice();
 let activeLoadingCaption = false;
 let captionTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Takes what the map reports of itself; an empty text withdraws its kind. */
-export function activeStatus(kind: MapStatusKind, text: string): void {
+/** An empty text withdraws its kind. */
+export function tellMapStatus(kind: MapStatusKind, text: string): void {
   if (kind === 'connection' && text && isFinished(page.currentRide)) return; // its last question came too late
   if (kind === 'loading' && text && !notice.said('loading')) {
     active.activeMapReady = false;
@@ -28,13 +27,6 @@ export function activeStatus(kind: MapStatusKind, text: string): void {
   notice.tell(kind, text);
   if (!notice.said('loading')) forgetCaption();
   paintMapStatus();
-
-  if (kind === 'ready') {
-    active.activeMapReady = true;
-    continueMapHandoff();
-  } else if ((kind === 'error' || kind === 'degraded') && text) {
-    revealActiveMap(); // whoever waits for the map shall read what is wrong with it
-  }
 }
 
 export const mapFailed = (): boolean => notice.said('error') !== undefined;
@@ -52,7 +44,7 @@ export function forgetMapLoading(): void {
 
 /** One line at a time, a fault before anything else. */
 export function paintMapStatus(): void {
-  const loads = activeLoadingCaption && !mapHandoffWaits(); // the booking map still shows the city meanwhile
+  const loads = activeLoadingCaption && !active.activeBookingMapHeld;
   const shown = notice.said('error') ?? notice.line({loading: loads});
   activeVisible(element('active-map-status'), shown !== '');
   activeText(element('active-map-status-text'), shown, 'swap', {live: true});

@@ -1,16 +1,22 @@
-import {metresApart} from '../../shared/ground.ts';
 import {whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
-import type {DriverPosition, LatLng, RideRecord} from '../../shared/records.ts';
-import type {MapRequest, RideSceneProxy} from '../active/types.ts';
+import type {DriverPosition, RideRecord} from '../../shared/records.ts';
+import type {MapRequest, MapStatusKind, RideSceneProxy} from '../active/types.ts';
 import type {RideRequest} from '../page/neighbours.ts';
 import {isDriverBound} from '../page/ride-record.ts';
 import {activeArrival} from './arrival.ts';
-import {cancelMapHandoff, forgetMapFraming, rideFramed, rideFraming} from './booking-map-hold.ts';
+import {prefetchArrivalWhenClose} from './boarding-prefetch.ts';
+import {
+  cancelMapHandoff,
+  continueMapHandoff,
+  forgetMapFraming,
+  revealActiveMap,
+  rideFramed,
+  rideFraming,
+} from './booking-map-hold.ts';
 import {forgetActiveContact} from './call-driver.ts';
 import {updateActiveDisplayMode, updateActiveViewMode} from './map-controls.ts';
-import {activeStatus, forgetMapLoading} from './map-status.ts';
-import {activeRoadStop} from './ride-words.ts';
+import {forgetMapLoading, tellMapStatus} from './map-status.ts';
 import {active, type MapWork} from './state.ts';
 import {updateActiveNavigation} from './turn-cue.ts';
 import {forgetSentInsets, preferredActiveMapMode, queueActiveViewport, updateActiveViewport} from './viewport.ts';
@@ -80,6 +86,17 @@ function createActiveScene(work: MapWork): RideSceneProxy | null {
   return scene;
 }
 
+/** Takes what the map reports of itself; an empty text withdraws its kind. */
+export function activeStatus(kind: MapStatusKind, text: string): void {
+  tellMapStatus(kind, text);
+  if (kind === 'ready') {
+    active.activeMapReady = true;
+    continueMapHandoff();
+  } else if ((kind === 'error' || kind === 'degraded') && text) {
+    revealActiveMap(); // whoever waits for the map shall read what is wrong with it
+  }
+}
+
 /**
  * Where the passenger waits and where the car stops, when these are two places. The map sets its own mark for every new
  * assignment and address, so each of them has the two told again.
@@ -141,19 +158,6 @@ function withEarlyAnswer(request: RideRequest): MapRequest {
     activeNavigationEarly = null;
     return early.promise;
   };
-}
-
-const ARRIVAL_PREFETCH_SECONDS = 120;
-const ARRIVAL_PREFETCH_METRES = 600;
-
-/** Lets the boarding window prepare its scene while the car is on the last few hundred metres. */
-export function prefetchArrivalWhenClose({eta, position}: {eta?: number; position?: LatLng}): void {
-  const ride = page.currentRide;
-  const boarding = page.OstrelBoarding;
-  if (ride?.status !== 'assigned' || !boarding?.prefetch) return;
-  const soon = eta !== undefined && eta <= ARRIVAL_PREFETCH_SECONDS;
-  const near = position && metresApart(activeRoadStop(ride) ?? ride.pickup, position) <= ARRIVAL_PREFETCH_METRES;
-  if (soon || near) boarding.prefetch(ride);
 }
 
 // Its end

@@ -32,6 +32,8 @@ export const active = {
   activeSceneSync: null as MapWork | null,
   /** The map has drawn its city since it last began to load. */
   activeMapReady: false,
+  /** The passenger still looks at the booking map, which shows the city meanwhile. */
+  activeBookingMapHeld: false,
   /** The finished ride's last picture stays as it is. */
   activeMapHeld: false,
 

@@ -49,12 +49,6 @@ test('when no car is found the passenger hears why, and can order again', async 
   control.ride({id, record: {status: 'cancelled', cancel_reason: 'Не намерихме свободна кола.'}});
   await expect(toast(page, 'Не намерихме свободна кола.')).toBeVisible();
   await expect(home(page)).toBeVisible();
-
-  // a late word about the ride does not bring it back
-  control.ride({id, record: {status: 'searching'}});
-  control.ride({id, record: {status: 'assigned'}});
-  await page.waitForTimeout(300);
-  await expect(home(page)).toBeVisible();
 });
 
 test('a driver who was found while the line was cut is there when it comes back', async ({

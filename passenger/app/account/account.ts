@@ -1,3 +1,4 @@
+import {inTime} from '../../../shared/in-time.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, SavedPlace, UserRecord} from '../../../shared/records.ts';
@@ -12,7 +13,7 @@ import {
   visibleScreen,
 } from '../../page/library.ts';
 import {accountFrom, type ReadAccount} from '../answers.ts';
-import {ask, CHANGE_LIMIT, inTime} from '../ask.ts';
+import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {changeSavedPlaces, editFavorite, rememberSavedPlaces} from '../home/home-places.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {openAppearancePicker} from './appearance-picker.ts';

@@ -1,6 +1,7 @@
+import {inTime} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {element} from '../../page/library.ts';
-import {inTime, request} from '../ask.ts';
+import {request} from '../ask.ts';
 import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {shell} from '../state.ts';
 

@@ -86,3 +86,6 @@ export function bookingPlace(point: Partial<BookingPoint> | null | undefined, fa
   const address = point?.address;
   return !address || isBarePin(address) ? fallback : address;
 }
+
+/** For a name and an address on two lines: "ул." does not stay behind without its street. */
+export const unbroken = (address: string): string => address.replace(/( (?:бул|ул|пл)\.) /g, '$1\u00a0');

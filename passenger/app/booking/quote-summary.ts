@@ -22,8 +22,8 @@ export function paintItinerary(): void {
   const name = dropoff?.name?.trim() ?? '';
   const named = name !== '' && destination.startsWith(name) ? name.length : destination.length;
   const address = document.createElement('span'); // follows the name more quietly
-  address.textContent = destination.slice(named).replace(/(ул|пл)\. /, '$1.\u00a0'); // keeps it with the name
-  element('quote-dropoff-label').replaceChildren(destination.slice(0, named), address);
+  address.textContent = destination.slice(named).replace(/^[\s,·]+/, '');
+  element('quote-dropoff-label').replaceChildren(destination.slice(0, named), '\u2002 ', address);
 
   const walk = element('quote-destination-walk');
   const access = dropoff?.dropoff_access;

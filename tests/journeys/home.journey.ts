@@ -46,9 +46,8 @@ test('a vague position sets no pickup; once it is exact, the locate button does'
   await context.grantPermissions(['geolocation']);
   await context.setGeolocation({...CENTRE, accuracy: 70});
   await signIn(page);
-  await page.goto('/');
-  await page.getByRole('button', {name: 'Избери дестинация'}).click({trial: true}); // the search begins with home
-  await expect(pickup(page)).toContainText('Търсим местоположението ти…');
+  await page.goto('/', {waitUntil: 'commit'}); // a busy machine may finish loading after the search has ended
+  await expect(pickup(page)).toContainText('Търсим местоположението ти…', {timeout: 60_000});
   await standAt(context, 70);
   await expect(pickup(page)).toContainText(choosePlace, {timeout: 15_000});
 

@@ -7,7 +7,7 @@ import {says} from '../../../shared/shown-text.ts';
 import {element, isVisible, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {paintPassengerGps} from '../device-position.ts';
-import {bookingPlace, passengerText} from '../formats.ts';
+import {bookingPlace, passengerText, unbroken} from '../formats.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
 import {passengerSession, shell} from '../state.ts';
 
@@ -41,8 +41,8 @@ export function showRideInWords(ride: RideRecord): void {
 
 function writeSheet(ride: RideRecord): void {
   renderSearchingStatus(ride);
-  write('searching-pickup', bookingPlace(ride.pickup, 'Място на вземане'));
-  write('searching-dropoff', bookingPlace(ride.dropoff, 'Дестинация'));
+  write('searching-pickup', unbroken(bookingPlace(ride.pickup, 'Място на вземане')));
+  write('searching-dropoff', unbroken(bookingPlace(ride.dropoff, 'Дестинация')));
   element('btn-cancel-search').hidden = ride.status === 'in_progress';
 }
 

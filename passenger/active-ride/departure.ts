@@ -19,8 +19,16 @@ export type DepartureAnswer =
 const DISSOLVE: DepartureAnswer = {ready: false, fallback: 'dissolve'};
 
 export const OstrelBoardingMap = {
-  /** Never fails, and never takes longer than its patience. */
-  async prepare({identity, rideId}: {identity: string; rideId: string}): Promise<DepartureAnswer> {
+  /** Never fails, and never takes longer than its patience. `onFrame` hears where the car is drawn from then on. */
+  async prepare({
+    identity,
+    rideId,
+    onFrame,
+  }: {
+    identity: string;
+    rideId: string;
+    onFrame?: (anchor: DepartureAnchor) => void;
+  }): Promise<DepartureAnswer> {
     await null; // the window paints its departure before the record reaches the map in the same task
     const map = active.activeScene;
     if (!map || map.departureReadiness(rideId) === 'unavailable') return DISSOLVE;
@@ -35,7 +43,7 @@ export const OstrelBoardingMap = {
     while (current() && !document.hidden && performance.now() - start < PATIENCE && active.activeScene === map) {
       const readiness = map.departureReadiness(rideId);
       if (readiness === 'unavailable') break;
-      const anchor = readiness === 'ready' ? map.prepareDepartureHandoff(identity) : null;
+      const anchor = readiness === 'ready' ? map.prepareDepartureHandoff(identity, onFrame) : null;
       if (anchor) return {ready: true, durationMs: RISE, anchor};
       await new Promise(resolve => setTimeout(resolve, POLL));
     }
@@ -43,7 +51,7 @@ export const OstrelBoardingMap = {
     return DISSOLVE;
   },
 
-  /** Lets the map's camera rise from the car; `onFrame` hears where the car is drawn from then on. */
+  /** Lets the map's camera rise from the car; `onFrame` takes the place of the one before. */
   reveal({
     identity,
     durationMs,

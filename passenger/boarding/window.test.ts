@@ -61,7 +61,10 @@ test('the stage drives off and aims at the car that the map shows, in its own pi
   const anchor = {x: 200, y: 300, vehicleWidthPx: 40, vehicleHeightPx: 60, relativeHeadingDeg: 0, pitch: 50};
   let onFrame = (_: DepartureAnchor) => {};
   page.OstrelBoardingMap = {
-    prepare: async () => ({ready: true, durationMs: 1100, anchor}),
+    async prepare({onFrame: hears = onFrame}) {
+      onFrame = hears;
+      return {ready: true, durationMs: 1100, anchor};
+    },
     reveal(options) {
       onFrame = options.onFrame ?? onFrame;
       return true;
@@ -79,6 +82,7 @@ test('the stage drives off and aims at the car that the map shows, in its own pi
 
   controller.setRide(ride('in_progress', 3));
   await settle();
+  onFrame({...anchor, x: 210});
   newest().options.onDepartureEnd();
   expect($('s-active').dataset['boarding']).toBe('map');
   expect([$('boarding-experience').dataset['handoff'], covered()]).toEqual(['spatial', false]);
@@ -90,6 +94,7 @@ test('the stage drives off and aims at the car that the map shows, in its own pi
     ['setPhase', 'departing'],
     ['setRunning', true],
     ['setHandoffTarget', {...anchor, x: 180, y: 200}],
+    ['setHandoffTarget', {...anchor, x: 190, y: 200}],
     ['setRunning', false],
     ['setHandoffTarget', {...anchor, x: 200, y: 200}],
   ]);

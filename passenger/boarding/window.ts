@@ -54,15 +54,16 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
     canPrepareDeparture: () => !document.hidden && !finderOpen() && latest?.ride?.driver?.id != null,
     canAnimateDeparture: () => !document.hidden && !finderOpen() && stage.isReady(),
     prepareMap,
-    revealMap: context =>
-      page.OstrelBoardingMap?.reveal({
-        ...context,
-        onFrame(anchor) {
-          if (shows(context.identity, 'departing', 'map')) stage.aim(anchor);
-        },
-      }),
+    revealMap: context => page.OstrelBoardingMap?.reveal({...context, onFrame: aimFor(context.identity)}),
     cancelMap: context => page.OstrelBoardingMap?.cancel(context),
   });
+
+  /** The map's car drives on while the stage's is on its way to it. */
+  function aimFor(identity: string) {
+    return (anchor: DepartureAnchor): void => {
+      if (shows(identity, 'departing', 'map')) stage.aim(anchor);
+    };
+  }
 
   /** The stage waits for the map's car before it lifts its camera, so it is always told, be it that there is none. */
   async function prepareMap(context: Departure): Promise<{ready?: boolean}> {
@@ -71,7 +72,7 @@ export function createWindow({loadStage}: {loadStage(): Promise<BoardingSceneMod
     let ready = true;
     if (map) {
       try {
-        const answer = await map.prepare(context);
+        const answer = await map.prepare({...context, onFrame: aimFor(context.identity)});
         ready = answer.ready;
         if (answer.ready) anchor = answer.anchor;
       } catch {

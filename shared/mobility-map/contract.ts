@@ -260,8 +260,11 @@ export interface DepartureAnchor extends ScreenPoint {
 /** The boarding stage hands its car over to the frame that the ride map has already drawn. */
 export interface DepartureHandoff {
   departureReadiness(rideId: string): 'ready' | 'pending' | 'unavailable';
-  /** Holds the composition around the car; null until the car was drawn in it, so ask again. */
-  prepareDepartureHandoff(identity: unknown): DepartureAnchor | null;
+  /**
+   * Holds the composition around the car; null until the car was drawn in it, so ask again. `onFrame` hears of every
+   * drawn frame from then on: the car may drive on meanwhile.
+   */
+  prepareDepartureHandoff(identity: unknown, onFrame?: (anchor: DepartureAnchor) => void): DepartureAnchor | null;
   revealDepartureHandoff(identity: unknown, durationMs?: number, onFrame?: (anchor: DepartureAnchor) => void): boolean;
   cancelDepartureHandoff(): void;
 }

@@ -95,7 +95,7 @@ export function createSceneLoader({
         if (state() === 'closed' || state() === 'failed') return 'unavailable';
         return scene()?.departureReadiness?.(rideId) ?? 'pending';
       },
-      prepareDepartureHandoff: (identity: unknown) => scene()?.prepareDepartureHandoff?.(identity) ?? null,
+      prepareDepartureHandoff: (identity, onFrame) => scene()?.prepareDepartureHandoff?.(identity, onFrame) ?? null,
       revealDepartureHandoff: (identity, durationMs, onFrame) =>
         scene()?.revealDepartureHandoff?.(identity, durationMs, onFrame) ?? false,
       cancelDepartureHandoff: () => scene()?.cancelDepartureHandoff?.(),

@@ -58,11 +58,13 @@ test('the map holds the picture of the waiting car, tells where it draws it, and
   const {scene, map, boarding} = await departing();
   scene.model.ready = true;
   expect(scene.capturesVehicle()).toBe(false);
-  expect(scene.prepareDepartureHandoff('a')).toBeNull();
+  const held: DepartureAnchor[] = [];
+  expect(scene.prepareDepartureHandoff('a', anchor => held.push(anchor))).toBeNull();
   expect(scene.capturesVehicle()).toBe(true);
   expect(map.camera.zoom).toBeCloseTo(boarding.zoom, 6);
   scene.vehicleProjected(BOX);
   expect(scene.prepareDepartureHandoff('a')).toMatchObject({...BOX, pitch: map.camera.pitch});
+  expect(held).toHaveLength(1);
 
   const anchors: DepartureAnchor[] = [];
   expect(scene.revealDepartureHandoff('b')).toBe(false);

@@ -42,7 +42,7 @@ export class Departure {
     return drawn && model.ready && scene.hasGeography() ? 'ready' : 'pending';
   }
 
-  prepare(identity: unknown): DepartureAnchor | null {
+  prepare(identity: unknown, onFrame?: (anchor: DepartureAnchor) => void): DepartureAnchor | null {
     const {ride, map, view, composition, car, camera} = this.#scene;
     camera.measureContainer();
     if (identity === this.identity) return this.anchor();
@@ -52,6 +52,7 @@ export class Departure {
     view.giveUpCamera();
     this.#camera = new DepartureCamera(origin, origin.pose ?? car.pose);
     this.identity = identity;
+    this.#onFrame = onFrame ?? null;
     this.#scene.renderPose();
     return this.anchor();
   }
@@ -79,7 +80,7 @@ export class Departure {
     const scene = this.#scene;
     if (identity !== this.identity || !this.#camera || scene.destroyed) return false;
     if (this.#camera.rising) return true;
-    this.#onFrame = onFrame ?? null;
+    if (onFrame) this.#onFrame = onFrame;
     this.#camera.reveal(performance.now(), reduced() ? 0 : durationMs, riseCurve());
     scene.composition.keepPainting();
     return true;

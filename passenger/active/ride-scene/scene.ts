@@ -98,8 +98,8 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
     return this.departure.readiness(rideId);
   }
 
-  prepareDepartureHandoff(identity: unknown): DepartureAnchor | null {
-    return this.departure.prepare(identity);
+  prepareDepartureHandoff(identity: unknown, onFrame?: (anchor: DepartureAnchor) => void): DepartureAnchor | null {
+    return this.departure.prepare(identity, onFrame);
   }
 
   revealDepartureHandoff(identity: unknown, durationMs?: number, onFrame?: (anchor: DepartureAnchor) => void): boolean {

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeAll, beforeEach, expect, test, vi} from 'vitest';
 import {openHistory} from '../app/account/pages.ts';
+import {forgetRides, keepRide, ratingRide} from '../app/ride/known-rides.ts';
 import {ride} from '../app/ride/ride.fixture.ts';
 import {go} from '../app/screen-table.ts';
 import {openShell, settled} from '../app/shell.fixture.ts';
@@ -29,7 +31,7 @@ beforeAll(() => {
 
 beforeEach(() => {
   server.show('s-menu');
-  shell.currentRide = null;
+  forgetRides();
   vi.spyOn(go, 'options').mockResolvedValue();
   vi.spyOn(go, 'anew').mockReturnValue();
 });
@@ -107,7 +109,7 @@ test('the same trip can be ordered again, as a copy, but not during another one'
   expect(go.options).toHaveBeenCalledOnce();
   expect(booking.stops[0]).not.toBe(shell.historyCache[0]?.stops?.[0]);
 
-  shell.currentRide = ride({id: 'live', status: 'assigned'});
+  keepRide(ride({id: 'live', status: 'assigned'}));
   press('Поръчай пак'); // offered before the other ride began
   await open([past]);
   expect(buttons(0)[0]?.disabled).toBe(true);
@@ -118,7 +120,7 @@ test('the same trip can be ordered again, as a copy, but not during another one'
 test('a past trip is rated on the finish screen', async () => {
   await open([ride({...DONE, id: 'r7'})]);
   press('Оцени');
-  expect([visibleScreen(), shell.ratingRide?.id]).toEqual(['s-rate', 'r7']);
+  expect([visibleScreen(), ratingRide?.id]).toEqual(['s-rate', 'r7']);
 });
 
 test('a quick answer shows no waiting, a slow one does, and a failed one offers to try again', async () => {

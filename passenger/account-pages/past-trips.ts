@@ -16,7 +16,7 @@ const AT_ONCE = 30; // trips; more than any phone shows
 
 /** The passenger's trips by day, each with what can still be done about it. */
 export function createPastTrips(tools: ShellTools): () => void {
-  const {shell, booking, go} = tools;
+  const {booking, go} = tools;
   let newest = 0;
   /** The rides on the page, and whether a press on one of them still counts. */
   let shown: {rides: RideRecord[]; current(): boolean} = {rides: [], current: () => false};
@@ -107,7 +107,7 @@ export function createPastTrips(tools: ShellTools): () => void {
   function actions(ride: RideRecord): string {
     const report = button('report', 'Сигнал');
     if (ride.status !== 'completed') return report;
-    const obstacle = isLive(shell.currentRide) ? 'Вече имаш активно пътуване' : '';
+    const obstacle = isLive(tools.currentRide) ? 'Вече имаш активно пътуване' : '';
     const score = ride.passenger_rating?.score;
     return [
       isDrawable(ride) ? button('again', `${icon('refresh-cw')}<span>Поръчай пак</span>`, obstacle) : '',
@@ -119,7 +119,7 @@ export function createPastTrips(tools: ShellTools): () => void {
 
   const ACTIONS: Record<string, (ride: RideRecord) => void> = {
     again(ride) {
-      if (isLive(shell.currentRide)) return;
+      if (isLive(tools.currentRide)) return;
       go.anew(false);
       const {pickup, dropoff, stops = []} = structuredClone(ride);
       Object.assign(booking, {pickup, dropoff, stops, pickupConfirmed: true});
@@ -127,7 +127,7 @@ export function createPastTrips(tools: ShellTools): () => void {
     },
     receipt: ({id}) => void tools.openReceipt(id),
     rate(ride) {
-      shell.ratingRide = ride;
+      tools.rateRide(ride);
       tools.resetRating(ride.id, ride.passenger_rating);
       show('s-rate');
       tools.renderRatingSummary(ride);

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
 import {rememberUnderWay} from '../head/under-way.ts';
 import {bindWakeUps, boot} from './boot.ts';
 import {requestInitialPickup} from './home/pickup.ts';
+import {currentRide, scheduledRides} from './ride/known-rides.ts';
 import {openRide, ride, tellRides, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
@@ -71,7 +73,7 @@ test.each(SESSION_CHANGES)('after %s neither an answer nor a failure shows anyth
     change(page.session);
     await (outcome === 'answer' ? active().answer(ride()) : active().refuse());
     await started;
-    expect([shell.currentRide, text('boot-retry'), shell.passengerBootReady]).toEqual([null, null, false]);
+    expect([currentRide, text('boot-retry'), shell.passengerBootReady]).toEqual([null, null, false]);
   }
 });
 
@@ -94,18 +96,17 @@ test('a second start overtakes the first, with its socket and its late answer', 
   expect(sockets[0]?.close).toHaveBeenCalled();
   await late.answer(ride({id: 'old'}));
   await first;
-  expect([shell.currentRide, text('boot-retry')]).toEqual([null, null]);
+  expect([currentRide, text('boot-retry')]).toEqual([null, null]);
   await active().answer(ride({id: 'new'}));
-  expect(shell.currentRide?.id).toBe('new');
+  expect(currentRide?.id).toBe('new');
 });
 
 test('a ride event that arrives during the check is newer than its answer', async () => {
   const started = boot();
-  shell.rideRevision++;
   renderRide(ride({status: 'waiting', version: 3}));
   await told(ride({status: 'assigned', version: 2}));
   await started;
-  expect([shell.currentRide?.status, shell.passengerBootReady]).toEqual(['waiting', true]);
+  expect([currentRide?.status, shell.passengerBootReady]).toEqual(['waiting', true]);
 });
 
 test('a check that takes too long says so, and starts again by itself when the service is back', async () => {
@@ -151,7 +152,7 @@ test('a ride history that never comes keeps nobody from ordering, and a failed o
   expect(text('recent-list')).toContain('не се заредиха');
   await vi.advanceTimersByTimeAsync(2000);
   await told(PLANNED);
-  expect([...shell.scheduledRides.keys()]).toEqual(['tomorrow']);
+  expect([...scheduledRides.keys()]).toEqual(['tomorrow']);
   expect(sockets[0]?.subscribeRide).toHaveBeenCalledWith('tomorrow');
 });
 

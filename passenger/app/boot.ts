@@ -15,6 +15,16 @@ import {goHome} from './home/home.ts';
 import {requestInitialPickup} from './home/pickup.ts';
 import {mapFor} from './map-host.ts';
 import {fetchRestAfterStart, fetchRestOfPage} from './rest-of-page.ts';
+import {
+  beginStart,
+  currentRide,
+  endedRides,
+  failStart,
+  leaveRide,
+  rideRevision,
+  scheduledRides,
+  startFailure,
+} from './ride/known-rides.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {checkRides, listenToOtherTabs, loadRecents} from './ride/server-rides.ts';
 import {passengerSession, shell} from './state.ts';
@@ -40,16 +50,15 @@ export async function boot(): Promise<void> {
   void page.OstrelPassengerLocale?.sync?.();
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
-  shell.strangeRide = null;
-  shell.startFailure = null;
+  beginStart();
   startedAt = Date.now();
   invalidatePassengerQuote();
 
   const generation = ++shell.bootGeneration;
-  const revision = shell.rideRevision;
+  const revision = rideRevision;
   const session = passengerSession();
   const current = () => session() && generation === shell.bootGeneration;
-  const undisturbed = () => revision === shell.rideRevision;
+  const undisturbed = () => revision === rideRevision;
 
   shell.ws?.close();
   const firstLook = visibleScreen() === null;
@@ -69,11 +78,11 @@ export async function boot(): Promise<void> {
   let ride: RideRecord | null;
   try {
     ride = await readActiveRide(request.signal);
-    if (ride && (isFinished(ride) || shell.endedRides.has(ride.id))) ride = null; // it ended on the way here
+    if (ride && (isFinished(ride) || endedRides.has(ride.id))) ride = null; // it ended on the way here
   } catch (failure) {
     home?.release();
     if (!current()) return;
-    if (undisturbed() || !shell.currentRide) {
+    if (undisturbed() || !currentRide) {
       showFailure(failure);
       return;
     }
@@ -97,7 +106,7 @@ export async function boot(): Promise<void> {
       presented = true;
       home?.untilScreenChanges();
       renderRide(ride);
-    } else if (!ride && !shell.currentRide && isVisible('s-home')) {
+    } else if (!ride && !currentRide && isVisible('s-home')) {
       element('home-greeting').textContent = '';
       renderSchedBanner();
       mapFor('map');
@@ -118,10 +127,9 @@ export async function boot(): Promise<void> {
   if (!undisturbed() || presented) {
     renderSchedBanner();
   } else if (ride) {
-    if (pendingSchedule(shell.currentRide)) shell.currentRide = null;
     renderRide(ride);
   } else {
-    shell.currentRide = null;
+    leaveRide();
     page.OstrelRideUpdates?.syncNative();
     if (isVisible('s-home')) void goHome({refreshRecents: false});
     else renderSchedBanner();
@@ -139,7 +147,7 @@ function previewMap(wanted: () => boolean): ReturnType<typeof setTimeout> | unde
   if (shell.passengerMap) return undefined;
   page.warmMobilityMap?.((path: string) => shell.api.get(path));
   return setTimeout(() => {
-    if (wanted() && !shell.currentRide && isVisible('s-home')) mapFor('map', true);
+    if (wanted() && !currentRide && isVisible('s-home')) mapFor('map', true);
   }, PASSENGER_HOME_MAP_PREVIEW_MS);
 }
 
@@ -170,7 +178,7 @@ function connect(current: () => boolean): void {
       page.activeRideConnection?.(connected);
       if (!connected) return;
       // The first connection has missed nothing but what was known before it.
-      if (opened || shell.currentRide || shell.scheduledRides.size > 0) void checkRides();
+      if (opened || currentRide || scheduledRides.size > 0) void checkRides();
       opened = true;
       announceReconnection();
     }) ?? null;
@@ -182,7 +190,7 @@ function showFailure(failure: unknown): void {
   show('s-home');
   mapFor('map', true);
   element('home-greeting').textContent = 'Проверяваме текущата поръчка';
-  shell.startFailure = messageOf(failure);
+  failStart(messageOf(failure));
   renderSchedBanner();
 }
 
@@ -220,7 +228,7 @@ export function bindWakeUps(): void {
  * through a whole ride, and booking is locked until the start succeeds.
  */
 function startAgain(): void {
-  if (!shell.api.accessToken || shell.startFailure === null || !isVisible('s-home')) return;
+  if (!shell.api.accessToken || startFailure === null || !isVisible('s-home')) return;
   clearTimeout(nextStart);
   const wait = startedAt + START_PAUSE - Date.now();
   if (wait > 0) nextStart = setTimeout(startAgain, wait);

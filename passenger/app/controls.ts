@@ -3,6 +3,7 @@ import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {show, toast, visibleScreen} from '../page/library.ts';
 import {fetchRestOfPage} from './rest-of-page.ts';
+import {currentRide, ratingRide} from './ride/known-rides.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {openChat, openReceipt, shareRide} from './ride/ride-extras.ts';
 import {shell} from './state.ts';
@@ -15,14 +16,14 @@ export function bindControls(): void {
     'btn-cancel-active': confirmActiveCancel,
     'active-contact-support': () => {
       page.closeActiveDetails?.({animate: false});
-      openSupport(shell.currentRide);
+      openSupport(currentRide);
     },
     'active-edit-trip': openDestinationEdit,
     'active-edit-trip-detail': openDestinationEdit,
     'btn-chat': openChat,
     'btn-share-ride': shareRide,
     'btn-rate-receipt': () => {
-      const ride = shell.ratingRide ?? shell.currentRide;
+      const ride = ratingRide ?? currentRide;
       if (ride) void openReceipt(ride.id);
     },
     'mi-tariffs': openPassengerTariffs,

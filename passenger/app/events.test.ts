@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {LiveEvent} from '../../shared/records.ts';
 import {onWsMessage, presentPassengerNotification} from './events.ts';
+import {currentRide, rateRide, rideRevision} from './ride/known-rides.ts';
 import {openRide, ride, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
@@ -18,17 +20,17 @@ const update = (...change: Parameters<typeof ride>) => onWsMessage({type: 'ride_
 
 test('a ride that nobody here knows is shown when it is live, and ignored when it is over or another one is', () => {
   update({status: 'completed'});
-  expect([visible(), shell.currentRide]).toEqual(['s-home', null]);
+  expect([visible(), currentRide]).toEqual(['s-home', null]);
   update();
   update({id: 'r2', status: 'assigned'});
-  expect([visible(), shell.currentRide?.id]).toEqual(['s-searching', 'r1']);
+  expect([visible(), currentRide?.id]).toEqual(['s-searching', 'r1']);
 });
 
 test('what is being read of a ride is older than what was just pushed', () => {
   renderRide(ride());
-  const revision = shell.rideRevision;
+  const revision = rideRevision;
   update({status: 'assigned'});
-  expect(shell.rideRevision).toBe(revision + 1);
+  expect(rideRevision).toBe(revision + 1);
 });
 
 test('a planned ride that the service cancels leaves home, without a word, and does not come back', () => {
@@ -42,7 +44,7 @@ test('a planned ride that the service cancels leaves home, without a word, and d
 });
 
 test('the final sum reaches the finish screen of a ride that is no longer current', () => {
-  shell.ratingRide = ride({status: 'completed'});
+  rateRide(ride({status: 'completed'}));
   update({status: 'completed', price: {final: 7.4}});
   expect(text('rate-total')).toBe('7,40 €');
 });
@@ -120,5 +122,5 @@ test('after another tab ended the session nothing is heard any more', () => {
     {type: 'notification', notification: arrived},
   ];
   for (const message of messages) onWsMessage(message);
-  expect([visible(), shell.currentRide, page.toasts]).toEqual(['s-home', null, []]);
+  expect([visible(), currentRide, page.toasts]).toEqual(['s-home', null, []]);
 });

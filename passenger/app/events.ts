@@ -6,16 +6,16 @@ import {isFinished, isLive} from '../page/ride-record.ts';
 import {notificationFrom, rideFrom} from './answers.ts';
 import {plannedRideEnded} from './booking/planned.ts';
 import {onChatMessage} from './ride/chat.ts';
-import {renderRatingSummary} from './ride/finish.ts';
+import {currentRide, endedRides, expectRecord, ratingRide, scheduledRides} from './ride/known-rides.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
-import {onDriverPosition, renderRide, tellEnding} from './ride/ride-status.ts';
+import {onDriverPosition, renderRide, repeatCompleted, tellEnding} from './ride/ride-status.ts';
 import {checkRides, isOutdated, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';
 
 /** Routes every message of the live-event socket. */
 export function onWsMessage(message: SocketMessage): void {
   if (shell.sessionInvalidated) return;
-  if (message.type === 'navigation_update' && message.ride_id === shell.currentRide?.id) {
+  if (message.type === 'navigation_update' && message.ride_id === currentRide?.id) {
     const scene = page.activeScene;
     if (scene?.navigationChanged) scene.navigationChanged();
     else scene?.refresh?.();
@@ -31,8 +31,8 @@ export function onWsMessage(message: SocketMessage): void {
       onDriverPosition(message);
       break;
     case 'ride_address_changed':
-      if (message.ride_id !== shell.currentRide?.id) break;
-      shell.rideRevision++;
+      if (message.ride_id !== currentRide?.id) break;
+      expectRecord();
       if (booking.purpose.for === 'ride') cancelDestinationEdit();
       if (!ownAddressChangeEcho(message)) toast('Маршрутът на курса е обновен.');
       void refreshCurrentRide();
@@ -54,21 +54,17 @@ function rideUpdated(ride: RideRecord | null): void {
     void checkRides(); // something has changed, whatever it was
     return;
   }
-  const {currentRide, scheduledRides, endedRides} = shell;
   const planned = scheduledRides.get(ride.id);
   const known = ride.id === currentRide?.id ? currentRide : planned;
   const unknown = !known && isLive(ride) && !endedRides.has(ride.id);
 
   if (known || (unknown && !currentRide)) {
     const outdated = isOutdated(ride, known);
-    shell.rideRevision++; // first of all: whatever is being fetched is older
     if (planned && isFinished(ride)) plannedRideEnded(ride.id);
     else renderRide(ride);
     if (outdated) void checkRides();
-  } else if (ride.id === shell.ratingRide?.id && ride.status === 'completed') {
-    shell.ratingRide = ride;
-    renderRatingSummary(ride);
-    shell.receiptRefresh?.();
+  } else if (ride.id === ratingRide?.id && ride.status === 'completed') {
+    repeatCompleted(ride);
   } else if (unknown) {
     void checkRides(); // the ride on the screen is not the one that runs
   }
@@ -88,16 +84,16 @@ export function presentPassengerNotification({type, title, body, payload}: RideN
 
   const phase = PHASES[type];
   const id = payload?.ride_id;
-  const current = id !== undefined && id === shell.currentRide?.id;
+  const current = id !== undefined && id === currentRide?.id;
   const delayed = phase !== undefined && current && !document.hidden;
   if (cancelled && id) tellEnding(id, announce);
   else if (!delayed) announce();
-  if (!id || shell.endedRides.has(id)) return;
+  if (!id || endedRides.has(id)) return;
 
   const session = passengerSession();
   setTimeout(() => {
-    if (!session() || shell.endedRides.has(id)) return;
-    const ride = shell.currentRide;
+    if (!session() || endedRides.has(id)) return;
+    const ride = currentRide;
     const told = ride?.id === id && (phase ? accountsFor(ride, phase) : !cancelled);
     if (!told) void checkRides(); // the ride's own event was lost, or this page has never heard of the ride
     const shown = told && isVisible('s-active') && !document.hidden;

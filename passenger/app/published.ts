@@ -17,6 +17,7 @@ import {
 } from './formats.ts';
 import {goHome} from './home/home.ts';
 import {paintSatelliteButton} from './map-host.ts';
+import {currentRide, scheduledRides} from './ride/known-rides.ts';
 import {confirmActiveCancel, openDestinationEdit} from './ride/ride-changes.ts';
 import {openChat} from './ride/ride-extras.ts';
 import {finishActiveRide, renderRide} from './ride/ride-status.ts';
@@ -59,10 +60,10 @@ export const published: Partial<PageNames> = {
     return shell.ws;
   },
   get currentRide() {
-    return shell.currentRide;
+    return currentRide;
   },
   get scheduledRides() {
-    return shell.scheduledRides;
+    return scheduledRides;
   },
   get sessionInvalidated() {
     return shell.sessionInvalidated;
@@ -81,7 +82,7 @@ declare global {
     /** Of the newest start; null before the first. */
     readonly ws: LiveSocket | null;
     readonly currentRide: RideRecord | null;
-    readonly scheduledRides: Map<Id, RideRecord>;
+    readonly scheduledRides: ReadonlyMap<Id, RideRecord>;
     readonly sessionInvalidated: boolean;
     /** The sign-in flow that runs on the sign-in screen. */
     readonly OstrelPassengerIdentity: IdentityController | null;

@@ -9,6 +9,7 @@ import {paintPassengerGps, syncPassengerGpsWatch} from './device-position.ts';
 import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
 import {releaseBookingMapAfterAccept} from './map-host.ts';
+import {currentRide} from './ride/known-rides.ts';
 import {SCREENS} from './screen-table.ts';
 import {booking, shell, TRIP} from './state.ts';
 
@@ -32,7 +33,7 @@ function screenChanged(screen: ScreenId): void {
     !shell.passengerMapIsBootPreview &&
     page.holdBookingMapForRide?.(releaseBookingMapAfterAccept) === true;
 
-  placeHomeUnderDrawer(screen === 's-menu' && !isLive(shell.currentRide)); // else the ride lies beneath
+  placeHomeUnderDrawer(screen === 's-menu' && !isLive(currentRide)); // else the ride lies beneath
   const mapStays = root !== null && placeBookingMap(root, screen, held);
   coverMap(screen === 's-menu');
 

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import {beforeEach, expect, test, vi} from 'vitest';
 import type {RideRecord} from '../../shared/records.ts';
+import {currentRide, keepRide} from './ride/known-rides.ts';
 import {bindSessionGuard} from './session-guard.ts';
 import {adoptPassengerSession, booking, passengerSession, shell} from './state.ts';
 
@@ -68,8 +70,8 @@ test.each<[string, object, object, string | null]>([
 
 test('nothing of the old passenger is left in memory, even when a part fails to let go', () => {
   const destroy = vi.fn();
+  keepRide({id: '7', status: 'assigned'} as RideRecord);
   Object.assign(shell, {
-    currentRide: {id: '7'} as RideRecord,
     ws: {
       close() {
         throw new Error('already gone');
@@ -87,7 +89,8 @@ test('nothing of the old passenger is left in memory, even when a part fails to 
   Object.assign(session, signedOut);
   notice(null);
 
-  expect(shell).toMatchObject({currentRide: null, ws: null, historyCache: [], cards: [], chatMessages: []});
+  expect(currentRide).toBeNull();
+  expect(shell).toMatchObject({ws: null, historyCache: [], cards: [], chatMessages: []});
   expect(booking.pay).toEqual({method: 'cash', card_id: null});
   expect(destroy).toHaveBeenCalled();
   expect(reported).toHaveBeenCalledOnce();

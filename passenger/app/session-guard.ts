@@ -4,6 +4,7 @@ import {invalidatePassengerQuote} from './booking/shown-quote.ts';
 import {stopPassengerGpsWatch} from './device-position.ts';
 import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
+import {forgetRides} from './ride/known-rides.ts';
 import {cancelPassengerOtp} from './sign-in/sms-sign-in.ts';
 import {booking, shell} from './state.ts';
 
@@ -37,7 +38,6 @@ function forgetSession(): void {
   shell.sessionInvalidated = true;
   shell.passengerBootReady = false;
   shell.bootGeneration++;
-  shell.rideRevision++;
   shell.optionsGeneration++;
   shell.payGeneration++;
 
@@ -56,9 +56,7 @@ function forgetSession(): void {
   attempt(() => closeModal({instant: true}));
   for (const dialog of $$<HTMLDialogElement>('dialog[open]')) attempt(() => dialog.close());
 
-  shell.currentRide = null;
-  shell.ratingRide = null;
-  shell.scheduledRides.clear();
+  forgetRides();
   shell.historyCache = [];
   shell.chatMessages = [];
   shell.cards = [];

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../shared/page-scope.ts';
+import type {RideRecord} from '../../shared/records.ts';
 import {syncPassengerGpsWatch} from './device-position.ts';
+import {keepRide} from './ride/known-rides.ts';
 import {bindSession} from './session.ts';
 import {openShell, position, settled} from './shell.fixture.ts';
 import {shell} from './state.ts';
@@ -57,7 +60,7 @@ test('a session that the server ended lets go of the device before the page load
 });
 
 test('a native shell that sleeps pauses the position, and the ride is read again when it wakes', () => {
-  shell.currentRide = {id: 'r1', status: 'assigned'} as typeof shell.currentRide;
+  keepRide({id: 'r1', status: 'assigned'} as RideRecord);
   window.dispatchEvent(new Event('ostrel-native-pause'));
   expect([watches.size, shell.pickupGpsFix]).toEqual([0, null]);
   window.dispatchEvent(new Event('ostrel-native-resume'));

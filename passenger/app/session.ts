@@ -4,6 +4,7 @@ import {giveUpPush} from './account/sign-out.ts';
 import {paintPassengerGps, stopPassengerGpsWatch, syncPassengerGpsWatch} from './device-position.ts';
 import {pausePassengerLocate, resumeHomePickup, stopPassengerLocate} from './home/pickup.ts';
 import {whenPublished} from './rest-of-page.ts';
+import {currentRide} from './ride/known-rides.ts';
 import {checkRides} from './ride/server-rides.ts';
 import {forgetGoogle} from './session-guard.ts';
 import {passengerSessionCurrent, shell} from './state.ts';
@@ -21,9 +22,9 @@ export function bindSession(): void {
         userId: api.user?.id ?? null,
         sessionIdentity: api.sessionIdentity,
         authenticated: passengerSessionCurrent() && api.user?.role === 'passenger',
-        hydrated: shell.passengerBootReady || shell.currentRide !== null,
-        eligible: !shell.sessionInvalidated && isLive(shell.currentRide),
-        rideId: shell.currentRide?.id ?? null,
+        hydrated: shell.passengerBootReady || currentRide !== null,
+        eligible: !shell.sessionInvalidated && isLive(currentRide),
+        rideId: currentRide?.id ?? null,
       }),
     }),
   );

@@ -3,6 +3,7 @@ import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
+import {forgetRides} from './ride/known-rides.ts';
 import {adoptPassengerSession, booking, shell, TRIP} from './state.ts';
 import {openWays} from './ways.ts';
 
@@ -57,9 +58,6 @@ export function openShell(screen = 's-home') {
   Object.assign(shell, {
     sessionInvalidated: false,
     passengerBootReady: true,
-    currentRide: null,
-    startFailure: null,
-    strangeRide: null,
     historyCache: [],
     ws: {subscribeRide: vi.fn(), unsubscribeRide: vi.fn(), close: vi.fn()},
     passengerMap: null,
@@ -70,7 +68,7 @@ export function openShell(screen = 's-home') {
     passengerGpsEnabled: false,
     passengerGpsPaused: false,
   });
-  shell.scheduledRides.clear();
+  forgetRides();
   Object.assign(booking, {
     pickup: null,
     dropoff: null,

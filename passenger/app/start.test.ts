@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import {beforeEach, expect, test} from 'vitest';
 import type {RideRecord} from '../../shared/records.ts';
+import {forgetRides, keepRide} from './ride/known-rides.ts';
 import {isBusy} from './start.ts';
 import {booking, shell} from './state.ts';
 
@@ -12,7 +14,8 @@ function at(screen: string) {
 
 beforeEach(() => {
   shell.api = session as unknown as typeof shell.api;
-  Object.assign(shell, {passengerBootReady: true, currentRide: null, identity: null});
+  forgetRides();
+  Object.assign(shell, {passengerBootReady: true, identity: null});
   Object.assign(booking, {passengerOrderPending: false, passengerQuotePending: null});
 });
 
@@ -34,10 +37,8 @@ test('for a signed-in passenger it comes only on an idle home', () => {
   at('s-home');
   expect(isBusy()).toBe(false);
 
-  const finished = {id: '7', status: 'completed'} as RideRecord;
   for (const [state, change] of [
     [shell, {passengerBootReady: false}],
-    [shell, {currentRide: finished}],
     [booking, {passengerOrderPending: true}],
     [booking, {passengerQuotePending: 'key'}],
   ] as const) {
@@ -48,5 +49,9 @@ test('for a signed-in passenger it comes only on an idle home', () => {
   }
 
   at('s-dest');
+  expect(isBusy()).toBe(true);
+
+  at('s-home');
+  keepRide({id: '7', status: 'completed'} as RideRecord);
   expect(isBusy()).toBe(true);
 });

@@ -22,6 +22,7 @@ import {bindMapControls, bindMapHost} from './map-host.ts';
 import {bindPin} from './pin/pin.ts';
 import {fetchRestAfterStart, whenPublished} from './rest-of-page.ts';
 import {bindFinish} from './ride/finish.ts';
+import {currentRide} from './ride/known-rides.ts';
 import {bindRideExtras} from './ride/ride-extras.ts';
 import {bindScreens} from './screens.ts';
 import {bindSession} from './session.ts';
@@ -188,7 +189,7 @@ export function isBusy(): boolean {
     !shell.passengerBootReady ||
     booking.passengerOrderPending ||
     booking.passengerQuotePending !== null ||
-    shell.currentRide !== null ||
+    currentRide !== null ||
     !isVisible('s-home')
   );
 }

@@ -20,8 +20,9 @@ import type {Support} from '../support/support.ts';
 /*
  * The passenger shell is one script made of many modules: one for each screen or concern. This is how they meet.
  *
- * - State that more than one of them needs stands here: `shell` for the signed-in passenger and the ride, `booking`
- *   for the order being put together. A module keeps what only it reads as variables of its own.
+ * - State that more than one of them needs stands here: `shell` for the signed-in passenger and the page, `booking` for
+ *   the order being put together. What the page knows of the passenger's rides belongs to `ride/known-rides.ts`. A
+ *   module keeps what only it reads as variables of its own.
  * - No module does anything while it is imported: it exports functions, and one `bind…` function that `start.ts` calls
  *   once, in its order. Screens lead to each other through the table in `screen-table.ts`.
  * - The page's other scripts are reached through `page` and the helpers in `library.ts`. What they need
@@ -49,25 +50,11 @@ interface Shell {
 
   /** Drops an older boot's continuation and socket reports. */
   bootGeneration: number;
-  /** Drops ride records that were asked for before a newer live event. */
-  rideRevision: number;
   /** Drops quotes, and their painting, of an earlier visit to the options. */
   optionsGeneration: number;
   /** Drops an older payment list or payment dialog. */
   payGeneration: number;
 
-  currentRide: RideRecord | null;
-  /** Planned rides that are not active yet. */
-  scheduledRides: Map<Id, RideRecord>;
-  /** Rides that this page has seen end: a live record of one of them is a late one. */
-  endedRides: Set<Id>;
-  /** Why the page could not ask for a running ride when it started; booking is locked meanwhile. */
-  startFailure: string | null;
-  /** A live ride in a status that this page does not know. */
-  strangeRide: RideRecord | null;
-  /** The ride on the finish screen; from the history it is not the current one. */
-  ratingRide: RideRecord | null;
-  submittedRatings: Set<Id>;
   /** A finished ride holds its screen for the beats of its completion. */
   activeRideHold: boolean;
   /** Reloads the open receipt. */
@@ -248,17 +235,9 @@ export const shell: Shell = {
   passengerBootRequest: null,
 
   bootGeneration: 0,
-  rideRevision: 0,
   optionsGeneration: 0,
   payGeneration: 0,
 
-  currentRide: null,
-  scheduledRides: new Map(),
-  endedRides: new Set(),
-  startFailure: null,
-  strangeRide: null,
-  ratingRide: null,
-  submittedRatings: new Set(),
   activeRideHold: false,
   receiptRefresh: null,
   passengerSearchCamera: null,

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {ChatMessage} from '../../shared/records.ts';
 import {onChatMessage} from '../app/ride/chat.ts';
+import {keepRide} from '../app/ride/known-rides.ts';
 import {bindRideExtras, openChat} from '../app/ride/ride-extras.ts';
 import {SESSION_CHANGES, settled, text} from '../app/shell.fixture.ts';
 import {shell} from '../app/state.ts';
@@ -137,16 +139,16 @@ test('a message that fails after the chat was closed is told, and waits in the f
   expect(field().value).toBe('Идвам');
 });
 
-test.each([
-  ['another ride began', () => Object.assign(shell, {currentRide: {...PICKED_UP, id: 'r2'}})],
-  ...SESSION_CHANGES,
-] as const)('an answer enters no list after %s', async (_, change) => {
-  await chat();
-  await write('Закъснявам');
-  change(opened.session);
-  await opened.request(MESSAGES, 'POST').answer(own('Закъснявам'));
-  expect([shell.chatMessages, opened.toasts]).toEqual([[], []]);
-});
+test.each([['another ride began', () => keepRide({...PICKED_UP, id: 'r2'})], ...SESSION_CHANGES] as const)(
+  'an answer enters no list after %s',
+  async (_, change) => {
+    await chat();
+    await write('Закъснявам');
+    change(opened.session);
+    await opened.request(MESSAGES, 'POST').answer(own('Закъснявам'));
+    expect([shell.chatMessages, opened.toasts]).toEqual([[], []]);
+  },
+);
 
 test('a history that did not load can be asked for again', async () => {
   await openChat();

@@ -35,11 +35,11 @@ export function createChat(tools: ShellTools) {
 
   /** Events can be lost, and a page that has just started has heard none. */
   async function catchUp(): Promise<void> {
-    const ride = shell.currentRide;
+    const ride = tools.currentRide;
     if (!ride || !isDriverBound(ride)) return;
     const session = passengerSession();
     const messages = await fetchMessages(ride.id).catch(() => null);
-    if (!messages || !session() || shell.currentRide?.id !== ride.id) return;
+    if (!messages || !session() || tools.currentRide?.id !== ride.id) return;
 
     const again = followed === ride.id;
     followed = ride.id;
@@ -94,7 +94,7 @@ export function createChat(tools: ShellTools) {
   function open({id: ride}: RideRecord): void {
     setPassengerChatUnread(false);
     const session = passengerSession();
-    const current = () => shell.currentRide?.id === ride && session();
+    const current = () => tools.currentRide?.id === ride && session();
     const holder = modal(`
       <form class="chat">
         <header class="dialog-head"><h2>Чат с шофьора</h2><button class="icon-btn icon-flat" type="button" id="chat-close" aria-label="Затвори чата">${icon('x')}</button></header>

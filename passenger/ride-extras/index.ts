@@ -14,7 +14,7 @@ const OstrelRiderLocation = createRiderLocation();
 function createRideExtras(tools: ShellTools) {
   const chat = createChat(tools);
   OstrelRiderLocation.configure(tools);
-  OstrelRiderLocation.setRide(tools.shell.currentRide); // which the ride screen has shown already
+  OstrelRiderLocation.setRide(tools.currentRide); // which the ride screen has shown already
   publish({OstrelRiderLocation});
   whenReconnected(() => document.querySelector<HTMLElement>(FAILED)?.click());
   return {

@@ -1,3 +1,4 @@
+import {keepRide} from '../app/ride/known-rides.ts';
 import {openRide, ride} from '../app/ride/ride.fixture.ts';
 import {shell} from '../app/state.ts';
 import './index.ts';
@@ -11,7 +12,8 @@ export const PICKED_UP = ride({
 /** The ride screen of a passenger whose driver is coming. */
 export function openAssigned() {
   const opened = openRide('s-active');
-  Object.assign(shell, {currentRide: {...PICKED_UP}, chatMessages: [], chatRefresh: null});
+  keepRide({...PICKED_UP});
+  Object.assign(shell, {chatMessages: [], chatRefresh: null});
   return opened;
 }
 

@@ -9,8 +9,7 @@ const UNNOTICED = 300; // ms that a tap may go without an answer
 
 /** A link by which others follow the ride without an account. */
 export function createShare(tools: ShellTools) {
-  const {ask, CHANGE_LIMIT, closeModal, fitted, modal, passengerDateTime, passengerSession, passengerText, shell} =
-    tools;
+  const {ask, CHANGE_LIMIT, closeModal, fitted, modal, passengerDateTime, passengerSession, passengerText} = tools;
   let asking: RideRecord['id'] | null = null;
 
   function shareFrom(value: unknown): {link: string; until: string} | null {
@@ -24,7 +23,7 @@ export function createShare(tools: ShellTools) {
     asking = id;
     const path = `/api/rides/${encodeURIComponent(id)}/share`;
     const session = passengerSession();
-    const current = () => shell.currentRide?.id === id && session();
+    const current = () => tools.currentRide?.id === id && session();
     let dialog: ReturnType<typeof openDialog> | null = null;
     try {
       const asked = ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: shareFrom});

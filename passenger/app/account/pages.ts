@@ -11,6 +11,7 @@ import {openSupport} from '../controls.ts';
 import {passengerCurrency, passengerLocale, passengerMoney} from '../formats.ts';
 import {rememberHistory} from '../home/home-places.ts';
 import {renderRatingSummary, resetRating} from '../ride/finish.ts';
+import {currentRide, rateRide} from '../ride/known-rides.ts';
 import {openReceipt} from '../ride/ride-extras.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
@@ -46,6 +47,9 @@ const tools = {
   ask,
   booking,
   CHANGE_LIMIT,
+  get currentRide() {
+    return currentRide;
+  },
   fitted,
   go,
   isComing,
@@ -57,6 +61,7 @@ const tools = {
   passengerLocale,
   passengerMoney,
   passengerSession,
+  rateRide,
   rememberHistory,
   renderRatingSummary,
   request,

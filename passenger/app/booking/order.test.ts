@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
-import {beforeEach, expect, test, vi} from 'vitest';
+
+import {expect, test, vi} from 'vitest';
 import type {OrderRequest} from '../../../shared/records.ts';
+import {currentRide, scheduledRides} from '../ride/known-rides.ts';
 import {ride, tellRides, visible} from '../ride/ride.fixture.ts';
 import {renderRide} from '../ride/ride-status.ts';
 import {SESSION_CHANGES, text} from '../shell.fixture.ts';
@@ -14,8 +16,6 @@ import {openStopAddress} from './stops.ts';
 const RIDE = ride({dropoff: MALL, version: 1});
 const PLANNED = {...RIDE, scheduled_for: '2099-06-01T04:30:00.000Z', scheduled_pending: true};
 type Opened = ReturnType<typeof openBooking>;
-
-beforeEach(() => shell.endedRides.clear());
 
 async function ready() {
   const opened = openBooking();
@@ -50,7 +50,7 @@ test('two presses order one taxi, and the passenger sees it being looked for', a
   ]);
   await opened.request('/api/rides', 'POST').answer(RIDE);
   expect(shell.ws?.subscribeRide).toHaveBeenCalledExactlyOnceWith('r1');
-  expect([visible(), shell.currentRide]).toEqual(['s-searching', RIDE]);
+  expect([visible(), currentRide]).toEqual(['s-searching', RIDE]);
 });
 
 test('a lost answer can be asked for again under the same id; another order has its own', async () => {
@@ -115,7 +115,7 @@ test('a planned ride waits on home, and the booking starts anew', async () => {
   await plan(opened);
   expect(orders(opened)[0]?.scheduled_for).toBe(PLANNED.scheduled_for);
   await opened.request('/api/rides', 'POST').answer(PLANNED);
-  expect([visible(), shell.currentRide, booking.dropoff]).toEqual(['s-home', null, null]);
+  expect([visible(), currentRide, booking.dropoff]).toEqual(['s-home', null, null]);
   expect(text('sched-banner-holder')).toContain('Мол Пловдив');
 });
 
@@ -124,7 +124,7 @@ test('a live event that overtakes the answer keeps its newer record', async () =
   await order();
   renderRide({...RIDE, status: 'assigned', version: 2});
   await opened.request('/api/rides', 'POST').answer(RIDE);
-  expect([visible(), shell.currentRide?.status]).toEqual(['s-active', 'assigned']);
+  expect([visible(), currentRide?.status]).toEqual(['s-active', 'assigned']);
 });
 
 test.each<[string, (opened: Opened) => unknown]>([
@@ -142,14 +142,14 @@ test.each<[string, (opened: Opened) => unknown]>([
     await order();
     await trouble(opened);
     await tellRides(opened, [RIDE]);
-    expect([visible(), shell.currentRide, opened.toasts]).toEqual(['s-searching', RIDE, []]);
+    expect([visible(), currentRide, opened.toasts]).toEqual(['s-searching', RIDE, []]);
 
     const later = await ready();
     await plan(later);
     await later.request('/api/rides', 'POST').refuse();
     await tellRides(later, [PLANNED]);
     expect([visible(), booking.dropoff, later.toasts]).toEqual(['s-home', null, []]);
-    expect([...shell.scheduledRides.keys()]).toEqual(['r1']);
+    expect([...scheduledRides.keys()]).toEqual(['r1']);
   },
 );
 
@@ -190,7 +190,7 @@ test.each(SESSION_CHANGES)('neither an answer nor a failure shows after %s', asy
     const request = opened.request('/api/rides', 'POST');
     change(opened.session);
     await (outcome === 'answer' ? request.answer(RIDE) : request.refuse());
-    expect([visible(), shell.currentRide, opened.toasts]).toEqual(['s-options', null, []]);
+    expect([visible(), currentRide, opened.toasts]).toEqual(['s-options', null, []]);
     expect(booking.passengerOrderPending).toBe(false);
     shell.sessionInvalidated = false;
   }

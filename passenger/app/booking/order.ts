@@ -4,6 +4,7 @@ import {element, messageOf, toast, visibleScreen} from '../../page/library.ts';
 import {isLive} from '../../page/ride-record.ts';
 import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT, isRefusal} from '../ask.ts';
+import {currentRide, keepPlanned, scheduledRides} from '../ride/known-rides.ts';
 import {follow, lookWhatBecame} from '../ride/server-rides.ts';
 import {go, SCREENS} from '../screen-table.ts';
 import {booking, passengerSession, shell} from '../state.ts';
@@ -75,7 +76,7 @@ async function placeOrder(): Promise<void> {
     const found = session() && (await findOrder(failure, body));
     if (found || !session()) return;
     if (visit === shell.optionsGeneration) refused(failure);
-    else if (isLive(shell.currentRide)) toast(messageOf(failure), 'error'); // another ride has come in between
+    else if (isLive(currentRide)) toast(messageOf(failure), 'error'); // another ride has come in between
   } finally {
     booking.passengerOrderPending = false;
     if (session()) refreshPassengerOrderButton();
@@ -85,16 +86,15 @@ async function placeOrder(): Promise<void> {
 /** Wherever the passenger went meanwhile, a taxi is on its way. */
 function ordered(ride: RideRecord, {scheduled_for}: OrderBody): void {
   // The ride's own event, or a reading of the rides, can come before this answer: what they brought is as new or newer.
-  const known = shell.currentRide?.id === ride.id || shell.scheduledRides.has(ride.id);
+  const known = currentRide?.id === ride.id || scheduledRides.has(ride.id);
   follow(ride.id);
-  shell.rideRevision++;
   delete booking.pay.voucher; // it pays for one ride
   booking.lostOrder = null;
   if (!(ride.scheduled_pending ?? scheduled_for !== null)) {
     if (!known) go.ride(ride);
     return;
   }
-  if (!known) shell.scheduledRides.set(ride.id, ride);
+  if (!known) keepPlanned(ride);
   go.anew(false);
   const screen = visibleScreen();
   if (screen && SCREENS[screen].position) void go.home();
@@ -106,7 +106,7 @@ async function findOrder(failure: unknown, order: OrderBody): Promise<boolean> {
   if (isRefusal(failure)) return false;
   booking.lostOrder = order;
   await lookWhatBecame(failure);
-  return booking.lostOrder !== order || answersOrder(shell.currentRide, order);
+  return booking.lostOrder !== order || answersOrder(currentRide, order);
 }
 
 const answersOrder = (ride: RideRecord | null, {scheduled_for, dropoff}: OrderBody) =>

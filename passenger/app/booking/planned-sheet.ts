@@ -6,14 +6,14 @@ import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {bookingPlace} from '../formats.ts';
-import {unfollow} from '../ride/following.ts';
+import {endedRides, scheduledRides} from '../ride/known-rides.ts';
 import {lookWhatBecame} from '../ride/server-rides.ts';
-import {passengerSession, passengerSessionCurrent, shell} from '../state.ts';
+import {passengerSession, passengerSessionCurrent} from '../state.ts';
 import {addressBelow} from './address-rows.ts';
-import {openPlannedSheet, renderSchedBanner, time} from './planned.ts';
+import {closePlannedSheet, openPlannedSheet, plannedRideEnded, time} from './planned.ts';
 
 function openScheduledTrip(id: Id): void {
-  const ride = shell.scheduledRides.get(id);
+  const ride = scheduledRides.get(id);
   if (!ride || !passengerSessionCurrent()) return;
   const session = passengerSession();
 
@@ -65,7 +65,7 @@ function openScheduledTrip(id: Id): void {
   offer.addEventListener('click', () => question(true));
   keep.addEventListener('click', () => question(false));
   yes.addEventListener('click', async () => {
-    if (yes.disabled || !shell.scheduledRides.has(id) || !session()) return;
+    if (yes.disabled || !scheduledRides.has(id) || !session()) return;
     yes.disabled = true;
     keep.disabled = true;
     try {
@@ -73,7 +73,7 @@ function openScheduledTrip(id: Id): void {
       if (session()) cancelled(id);
     } catch (failure) {
       await lookWhatBecame(failure);
-      if (session() && shell.endedRides.has(id)) cancelled(id);
+      if (session() && endedRides.has(id)) cancelled(id);
       if (!session() || !yes.isConnected) return;
       error.textContent = messageOf(failure);
       error.hidden = false;
@@ -98,21 +98,16 @@ function place(point: BookingPoint, label: string, mark: string): string {
 
 /** The live event may have told of it before; the passenger hears it once, and not after closing the dialog. */
 function cancelled(id: Id): void {
-  shell.endedRides.add(id);
-  const wasPlanned = shell.scheduledRides.delete(id);
-  if (wasPlanned) unfollow(id);
-
   const shown = openPlannedSheet(id) !== null;
-  if (shown) closeModal({instant: true});
-  if (!wasPlanned && !shown) return;
-  renderSchedBanner();
-  toast('Планираната поръчка е отменена.', 'success');
+  const news = plannedRideEnded(id);
+  closePlannedSheet(id);
+  if (news || shown) toast('Планираната поръчка е отменена.', 'success');
 }
 
 export function bindPlanned(): void {
   element('sched-banner-holder').addEventListener('click', event => {
     const pressed = (event.target as Element).closest<HTMLElement>('.trip-ticket')?.dataset['rideId'];
-    for (const id of shell.scheduledRides.keys()) if (String(id) === pressed) openScheduledTrip(id);
+    for (const id of scheduledRides.keys()) if (String(id) === pressed) openScheduledTrip(id);
     if ((event.target as Element).id === 'load-newer') location.reload();
   });
 }

@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
+
 import {beforeEach, expect, test} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord} from '../../../shared/records.ts';
 import {closeModal} from '../dialog.ts';
+import {forgetRides, keepPlanned, scheduledRides} from '../ride/known-rides.ts';
 import {ride, tellRides} from '../ride/ride.fixture.ts';
 import {openShell, SESSION_CHANGES, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
-import {renderSchedBanner} from './planned.ts';
+import {plannedRideEnded, renderSchedBanner} from './planned.ts';
 import {bindPlanned} from './planned-sheet.ts';
 
 const point = (address: string, more: Partial<BookingPoint> = {}): BookingPoint => ({
@@ -24,7 +26,7 @@ const planned = (id: string, scheduled_for: string, more: Partial<RideRecord> = 
     pickup: point('А'),
     dropoff: point('Я'),
   };
-  shell.scheduledRides.set(id, {...ride, ...more} as RideRecord);
+  keepPlanned({...ride, ...more} as RideRecord);
 };
 const CANCELLED = ride({id: '7', status: 'cancelled'});
 const all = (selector: string) => [...document.querySelectorAll(selector)].map(one => one.textContent?.trim());
@@ -34,7 +36,6 @@ let page: ReturnType<typeof openShell>;
 
 beforeEach(() => {
   page = openShell();
-  shell.endedRides.clear();
   bindPlanned();
 });
 
@@ -96,8 +97,7 @@ test.each([
   ['with the dialog closed says nothing more', true, 0],
 ])('an answer after the live event, %s', async (_, closed, toasts) => {
   const request = openCancelling();
-  shell.scheduledRides.clear();
-  renderSchedBanner();
+  plannedRideEnded('7');
   if (closed) closeModal({instant: true});
   await request.answer(CANCELLED);
   expect(page.toasts).toHaveLength(toasts);
@@ -106,7 +106,7 @@ test.each([
 
 test('a cancel that was lost on the way back is only believed when the server says so', async () => {
   for (const status of ['searching', 'cancelled'] as const) {
-    shell.endedRides.clear();
+    forgetRides();
     const request = openCancelling();
     await request.answer(null);
     await tellRides(page, [{...CANCELLED, status, scheduled_pending: true}]);
@@ -118,7 +118,7 @@ test('a cancel that was lost on the way back is only believed when the server sa
 test('a refused cancel says why and leaves the ride planned', async () => {
   await openCancelling().refuse(Object.assign(new Error('Колата вече е на път.'), {status: 422}));
   expect(text('scheduled-error')).toBe('Колата вече е на път.');
-  expect(shell.scheduledRides.has('7')).toBe(true);
+  expect(scheduledRides.has('7')).toBe(true);
   expect(document.querySelector<HTMLButtonElement>('#scheduled-cancel-yes')?.disabled).toBe(false);
 });
 
@@ -129,6 +129,6 @@ test.each(SESSION_CHANGES)('after %s a cancel changes nothing on the page', asyn
     const request = openCancelling();
     change(page.session);
     await (outcome === 'answer' ? request.answer({}) : request.refuse());
-    expect([page.toasts, text('scheduled-error'), shell.scheduledRides.size]).toEqual([[], null, 1]);
+    expect([page.toasts, text('scheduled-error'), scheduledRides.size]).toEqual([[], null, 1]);
   }
 });

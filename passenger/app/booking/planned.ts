@@ -7,7 +7,7 @@ import {element} from '../../page/library.ts';
 import {closeModal} from '../dialog.ts';
 import {bookingPlace, passengerLocale} from '../formats.ts';
 import {unfollow} from '../ride/following.ts';
-import {shell} from '../state.ts';
+import {endPlanned, scheduledRides, startFailure, strangeRide} from '../ride/known-rides.ts';
 
 /** The planned time as the tickets and the options show it: "28 авг., 09:40". */
 export function scheduledTime(instant: Instant): string {
@@ -40,8 +40,7 @@ const startFailed = (why: string) => `<div class="stack" role="alert">
 /** Paints the tickets of planned rides on home, the next one first, below what keeps the passenger from ordering. */
 export function renderSchedBanner(): void {
   const when = (ride: RideRecord) => Date.parse(ride.scheduled_for ?? '');
-  const rides = [...shell.scheduledRides.values()].sort((a, b) => when(a) - when(b));
-  const {startFailure, strangeRide} = shell;
+  const rides = [...scheduledRides.values()].sort((a, b) => when(a) - when(b));
   const notices = [startFailure === null ? '' : startFailed(startFailure), strangeRide ? STRANGE_RIDE : ''];
   element('sched-banner-holder').innerHTML = [...notices, ...rides.map(ticket)].join('');
 }
@@ -69,12 +68,17 @@ export function closePlannedSheet(id: Id): void {
   if (openPlannedSheet(id)) closeModal({instant: true});
 }
 
-/** The ride ended before it began. A sheet in which the passenger is just cancelling it closes with the answer. */
-export function plannedRideEnded(id: Id): void {
-  shell.endedRides.add(id);
-  shell.scheduledRides.delete(id);
-  unfollow(id);
-  renderSchedBanner();
+/**
+ * The ride ended before it began; false when that was known. A sheet in which the passenger is just cancelling it closes
+ * with the answer.
+ */
+export function plannedRideEnded(id: Id): boolean {
+  const news = endPlanned(id);
+  if (news) {
+    unfollow(id);
+    renderSchedBanner();
+  }
   const cancelling = openPlannedSheet(id)?.querySelector('#scheduled-cancel-yes:disabled');
   if (!cancelling) closePlannedSheet(id);
+  return news;
 }

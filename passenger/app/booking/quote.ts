@@ -6,6 +6,7 @@ import {isLive} from '../../page/ride-record.ts';
 import {quoteFrom} from '../answers.ts';
 import {ask} from '../ask.ts';
 import {paintPassengerGps} from '../device-position.ts';
+import {currentRide} from '../ride/known-rides.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {bindDriverNote, paintDriverNote} from './driver-note.ts';
@@ -39,8 +40,8 @@ let pendingVisit = 0;
 /** Shows the options and asks for a quote of the present booking. */
 export async function gotoOptions(): Promise<void> {
   if (shell.sessionInvalidated) return;
-  if (shell.currentRide && isLive(shell.currentRide)) {
-    go.ride(shell.currentRide); // nobody orders a second one beside it
+  if (currentRide && isLive(currentRide)) {
+    go.ride(currentRide); // nobody orders a second one beside it
     return;
   }
   // The order that is on its way was made from the quote on the screen.

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import {beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {BookingPoint, RideRecord, SavedPlace} from '../../../shared/records.ts';
 import * as account from '../account/account.ts';
 import * as steps from '../booking/booking-steps.ts';
 import {bookingPlace} from '../formats.ts';
+import {currentRide, keepRide} from '../ride/known-rides.ts';
 import * as status from '../ride/ride-status.ts';
 import {loadRecents} from '../ride/server-rides.ts';
 import {bindScreens} from '../screens.ts';
@@ -289,9 +291,9 @@ test.each([
 
 test('a live ride takes the place of home', async () => {
   page.show('s-menu');
-  shell.currentRide = ride(centre as BookingPoint, 'waiting');
+  keepRide(ride(centre as BookingPoint, 'waiting'));
   await goHome();
-  expect(status.renderRide).toHaveBeenCalledWith(shell.currentRide);
+  expect(status.renderRide).toHaveBeenCalledWith(currentRide);
   expect(document.querySelector('.visible')?.id).toBe('s-menu');
 });
 

@@ -7,6 +7,7 @@ import {renderSchedBanner} from '../booking/planned.ts';
 import {bindPlanned} from '../booking/planned-sheet.ts';
 import {paintPassengerGps} from '../device-position.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
+import {currentRide} from '../ride/known-rides.ts';
 import {loadRecents} from '../ride/server-rides.ts';
 import {go} from '../screen-table.ts';
 import {booking, shell} from '../state.ts';
@@ -21,8 +22,8 @@ const FRAME_LIMIT = 300; // ms; the receipt does not wait longer for the map ben
 
 /** Shows home, or the live ride when there is one. */
 export async function goHome({refreshRecents = true, preserveCamera = false} = {}): Promise<void> {
-  if (shell.currentRide && isLive(shell.currentRide)) {
-    go.ride(shell.currentRide);
+  if (currentRide && isLive(currentRide)) {
+    go.ride(currentRide);
     return;
   }
   const mapBeneath = prepareHomeUnderReceipt();

@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
+import type {RideRecord} from '../../../shared/records.ts';
 import * as steps from '../booking/booking-steps.ts';
 import {addressSearch, invalidateAddressSearch} from '../booking/search-state.ts';
 import * as pin from '../pin/pin.ts';
+import {keepRide} from '../ride/known-rides.ts';
 import {fakeMap, openShell, position, SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
 import * as cars from './free-cars.ts';
@@ -337,7 +340,7 @@ test('an automatic pickup is found anew after a minute away, a chosen one is not
 
 test.each<[string, () => unknown]>([
   ['inside the iOS shell', () => Object.assign(scope, {OstrelIOSPassenger: {}})],
-  ['during a ride', () => Object.assign(shell, {currentRide: {}})],
+  ['during a ride', () => keepRide({id: 'r1', status: 'searching'} as RideRecord)],
   ['with a pickup', () => Object.assign(booking, {pickup: chosen})],
   ['a second time', () => Object.assign(booking, {initialPickupRequested: true})],
 ])('%s nobody is located without asking', (_, happen) => {

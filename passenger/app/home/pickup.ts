@@ -10,6 +10,7 @@ import {addressSearch} from '../booking/search-state.ts';
 import {followPosition, paintPassengerGps, syncPassengerGpsWatch, updatePassengerGpsFix} from '../device-position.ts';
 import {pickupFieldText} from '../formats.ts';
 import {homeFocus, mapFor} from '../map-host.ts';
+import {currentRide} from '../ride/known-rides.ts';
 import {go} from '../screen-table.ts';
 import {
   booking,
@@ -42,7 +43,7 @@ export function requestInitialPickup(): void {
     !booking.initialPickupRequested &&
     !booking.pickup &&
     !booking.pickupLocationOperation &&
-    !shell.currentRide &&
+    !currentRide &&
     !document.hidden;
   const possible = !page.OstrelIOSPassenger && 'geolocation' in navigator && passengerSessionCurrent();
   if (!wanted || !possible) return;
@@ -79,7 +80,7 @@ export function resumeHomePickup(): void {
     go.on();
     return;
   }
-  const free = !booking.pickupLocationOperation && !shell.currentRide;
+  const free = !booking.pickupLocationOperation && !currentRide;
   if (!shell.passengerBootReady || !isVisible('s-home') || !free) return;
   forgetStalePickup();
   requestInitialPickup();

@@ -2,6 +2,7 @@ import type {ChatMessage} from '../../../shared/records.ts';
 import {element, toast} from '../../page/library.ts';
 import {fitted} from '../answers.ts';
 import {shell} from '../state.ts';
+import {currentRide} from './known-rides.ts';
 
 /* What is said between passenger and driver, also while nobody looks at it. The dialog is in `ride-extras`. */
 
@@ -20,7 +21,7 @@ export function messagesFrom(value: unknown): ChatMessage[] | null {
 
 /** Adds to the current ride's messages what is not known yet, and answers that. Those of other rides enter nowhere. */
 export function keepMessages(messages: ChatMessage[]): ChatMessage[] {
-  const ride = shell.currentRide?.id;
+  const ride = currentRide?.id;
   const held = new Map(shell.chatMessages.filter(({ride_id}) => ride_id === ride).map(one => [one.id, one]));
   const fresh = messages.filter(({id, ride_id}) => ride_id === ride && !held.has(id));
   for (const message of fresh) held.set(message.id, message);

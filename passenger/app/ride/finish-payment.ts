@@ -2,9 +2,10 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
 import {element, isVisible} from '../../page/library.ts';
 import {passengerSessionCurrent, shell} from '../state.ts';
+import {currentRide, ratingRide} from './known-rides.ts';
 
 /** The ride on the finish screen. */
-export const finishRide = () => shell.ratingRide ?? shell.currentRide;
+export const finishRide = () => ratingRide ?? currentRide;
 
 interface RatingScope {
   id: Id | null;

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {shell} from '../state.ts';
 import {bindFinish} from './finish.ts';
+import {currentRide, keepRide} from './known-rides.ts';
 import {openRide, ride, visible} from './ride.fixture.ts';
 import {renderRide} from './ride-status.ts';
 
@@ -52,7 +54,7 @@ test('a rating needs stars, goes out once, and stays readable', async () => {
   await sent[0]?.answer({ok: true});
   expect([text('rate-feedback'), comment().readOnly]).toEqual(['Оценката е запазена.', true]);
   await send();
-  expect([visible(), shell.currentRide]).toEqual(['s-home', null]);
+  expect([visible(), currentRide]).toEqual(['s-home', null]);
 });
 
 test('a lost answer is not a lost rating', async () => {
@@ -85,10 +87,9 @@ test('a sentence that does not fit is refused whole', async () => {
 });
 
 test('skipping leads to the ride that is under way, or home', async () => {
-  shell.ratingRide = ride({status: 'completed'});
-  shell.currentRide = ride({id: 'r2', status: 'assigned'});
+  keepRide(ride({id: 'r2', status: 'assigned'}));
   await press('#btn-skip-rating');
-  expect([visible(), shell.currentRide.id]).toEqual(['s-active', 'r2']);
+  expect([visible(), currentRide?.id]).toEqual(['s-active', 'r2']);
 });
 
 // The phone's wallet

@@ -8,7 +8,7 @@ import {rideFrom} from '../answers.ts';
 import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {passengerCurrency, passengerMoney, passengerText} from '../formats.ts';
 import {go} from '../screen-table.ts';
-import {COPY_FINISH_SUMMARY, shell} from '../state.ts';
+import {COPY_FINISH_SUMMARY} from '../state.ts';
 import {
   bindWallet,
   finishRide,
@@ -17,6 +17,7 @@ import {
   ratingScope,
   renderFinishPayment,
 } from './finish-payment.ts';
+import {currentRide, keepRating, leaveRating, submittedRatings} from './known-rides.ts';
 
 /* The end of a ride: what it cost, how it is paid, and how it was. */
 
@@ -53,7 +54,7 @@ export function renderRatingSummary(ride: RideRecord): void {
 export function resetRating(rideId: Id | null, saved: RideRating | null = null): void {
   if (rideId !== currentRatingRideId) element<HTMLDetailsElement>('rate-comment-details').open = false;
   currentRatingRideId = rideId;
-  if (saved && rideId) shell.submittedRatings.add(rideId);
+  if (saved && rideId) keepRating(rideId);
 
   rateScore = saved?.score ?? 0;
   comment().value = saved?.comment ?? '';
@@ -160,7 +161,7 @@ async function sendRating(): Promise<void> {
   const ride = finishRide();
   const scope = ratingScope(ride);
   if (ride?.status !== 'completed' || !ratingCurrent(scope) || sendButton().disabled) return;
-  if (shell.submittedRatings.has(ride.id)) {
+  if (submittedRatings.has(ride.id)) {
     finishRating();
     return;
   }
@@ -210,8 +211,8 @@ async function storedRating(path: string): Promise<RideRating | null> {
 /** Leaves the finish screen for a live ride or for home. */
 function finishRating(): void {
   const rated = finishRide()?.id;
-  const ride = shell.currentRide;
-  shell.ratingRide = null;
+  const ride = currentRide;
+  leaveRating();
   if (ride && isLive(ride) && ride.id !== rated) go.ride(ride);
   else go.anew();
 }

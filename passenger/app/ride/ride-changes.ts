@@ -8,7 +8,8 @@ import {ask, CHANGE_LIMIT} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerMoneyRange, passengerQuoteCurrency} from '../formats.ts';
 import {go} from '../screen-table.ts';
-import {booking, passengerSession, shell, TRIP} from '../state.ts';
+import {booking, passengerSession, TRIP} from '../state.ts';
+import {currentRide} from './known-rides.ts';
 import {checkRides, lookWhatBecame} from './server-rides.ts';
 
 /* What the passenger may do to an order that is running: cancel it, and send it somewhere else. */
@@ -16,7 +17,7 @@ import {checkRides, lookWhatBecame} from './server-rides.ts';
 /** Work on the current ride: whether it is still that ride, in the session in which the passenger asked. */
 function workOn({id}: RideRecord): () => boolean {
   const session = passengerSession();
-  return () => shell.currentRide?.id === id && session();
+  return () => currentRide?.id === id && session();
 }
 
 // Cancelling
@@ -27,11 +28,11 @@ let cancelling: {id: Id} | null = null;
 
 /** On the ride screen the question, with its buttons, has closed, and a driver can accept while the answer is due. */
 export function remindOfCancelling(): void {
-  if (cancelling && cancelling.id === shell.currentRide?.id && isVisible('s-active')) toast('Отменяме поръчката…');
+  if (cancelling && cancelling.id === currentRide?.id && isVisible('s-active')) toast('Отменяме поръчката…');
 }
 
 export async function cancelRide(): Promise<void> {
-  const ride = shell.currentRide;
+  const ride = currentRide;
   if (!ride) return;
   if (cancelling?.id === ride.id) {
     remindOfCancelling();
@@ -47,7 +48,6 @@ export async function cancelRide(): Promise<void> {
     const path = `/api/rides/${encodeURIComponent(ride.id)}/cancel`;
     const cancelled = await ask('POST', path, {body: {}, limit: CHANGE_LIMIT, read: rideFrom});
     if (!current()) return;
-    shell.rideRevision++;
     go.ride(cancelled);
   } catch (failure) {
     await lookWhatBecame(failure);
@@ -67,7 +67,7 @@ const activeCancelTitle = (status: string) => (status === 'waiting' ? 'Шофь�
 
 /** Asks first when a driver is on the way or waits. */
 export function confirmActiveCancel(): void {
-  const ride = shell.currentRide;
+  const ride = currentRide;
   if (!ride) return;
   if (!expected(ride)) {
     void cancelRide();
@@ -85,7 +85,7 @@ export function confirmActiveCancel(): void {
   keep.focus();
   element('active-cancel-yes').addEventListener('click', () => {
     closeModal();
-    const now = shell.currentRide;
+    const now = currentRide;
     if (now?.id === id && expected(now)) void cancelRide();
   });
 }
@@ -121,17 +121,17 @@ let ownAddressChange: {rideId: Id; version: number} | null = null;
 
 /** The address search, for the one question where the running ride shall go. */
 export function openDestinationEdit(): void {
-  if (!destinationChangeable(shell.currentRide)) {
+  if (!destinationChangeable(currentRide)) {
     toast('Промяната на дестинацията не е достъпна за този курс.');
     return;
   }
   page.closeActiveDetails?.();
-  go.search('dropoff', {purpose: {for: 'ride', ride: shell.currentRide}});
+  go.search('dropoff', {purpose: {for: 'ride', ride: currentRide}});
 }
 
 export function cancelDestinationEdit(): void {
   booking.purpose = TRIP;
-  const ride = shell.currentRide;
+  const ride = currentRide;
   if (ride && isDriverBound(ride)) go.ride(ride);
   else void go.home();
 }
@@ -143,7 +143,7 @@ export function cancelDestinationEdit(): void {
 export function confirmDestinationEdit(point: BookingPoint): void {
   const {purpose} = booking;
   booking.purpose = TRIP;
-  const ride = shell.currentRide;
+  const ride = currentRide;
   if (!ride || purpose.for !== 'ride' || ride.id !== purpose.ride.id || !destinationChangeable(ride)) {
     toast('Промяната вече не е възможна за този курс.');
     cancelDestinationEdit();
@@ -190,7 +190,7 @@ export function confirmDestinationEdit(point: BookingPoint): void {
       const {code}: {code?: unknown} = Object(failure);
       const explained = typeof code === 'string' && ADDRESS_CHANGE_ERRORS.has(code);
       if (!explained) await lookWhatBecame(failure);
-      const arrived = !explained && shell.currentRide?.address_version === own.version;
+      const arrived = !explained && currentRide?.address_version === own.version;
       if (!arrived && ownAddressChange === own) ownAddressChange = null;
       if (!current()) return;
       if (arrived) changed(null);

@@ -10,6 +10,7 @@ import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerDateTime, passengerMoney, passengerText} from '../formats.ts';
 import {passengerSession, shell} from '../state.ts';
 import {announce, keepMessages, messagesFrom, setPassengerChatUnread} from './chat.ts';
+import {currentRide} from './known-rides.ts';
 
 /*
  * The ways from a ride to other people, and its receipt, come with a script of their own: before there is a driver nobody
@@ -28,6 +29,9 @@ const tools = {
   ask,
   CHANGE_LIMIT,
   closeModal,
+  get currentRide() {
+    return currentRide;
+  },
   fitted,
   isRefusal,
   keepMessages,
@@ -80,10 +84,10 @@ async function open(show: (extras: RideExtras) => void): Promise<void> {
 }
 
 async function openForRide(show: (extras: RideExtras, ride: RideRecord) => void): Promise<void> {
-  const id = shell.currentRide?.id;
+  const id = currentRide?.id;
   if (id === undefined) return;
   await open(extras => {
-    const ride = shell.currentRide;
+    const ride = currentRide;
     if (ride?.id === id) show(extras, ride);
   });
 }

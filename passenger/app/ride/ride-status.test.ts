@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import {beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {modal} from '../dialog.ts';
 import {settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
+import {currentRide, leaveRide, scheduledRides} from './known-rides.ts';
 import {dialogTitle, openRide, ride, visible} from './ride.fixture.ts';
 import {finishActiveRide, onDriverPosition, renderRide, resetOrderState} from './ride-status.ts';
 import {searchingText} from './searching.ts';
@@ -88,7 +90,7 @@ test('only a step of the ride takes the passenger out of an account page', () =>
     page.show('s-profile');
     const noted = ride({status, note: 'вход Б'});
     renderRide(noted);
-    expect([visible(), shell.currentRide]).toEqual(['s-profile', noted]);
+    expect([visible(), currentRide]).toEqual(['s-profile', noted]);
     renderRide(ride({status: next}));
     expect(visible()).toBe('s-active');
   }
@@ -141,7 +143,7 @@ test.each<[string, Partial<RideRecord>]>([
   renderRide(ride());
   renderRide(ride(ending));
   expect(page.toasts).toEqual([words]);
-  expect(shell.currentRide).toBeNull();
+  expect(currentRide).toBeNull();
 });
 
 test('a ride that has ended here stays ended, whatever is still on its way', () => {
@@ -151,7 +153,7 @@ test('a ride that has ended here stays ended, whatever is still on its way', () 
     renderRide(ride({status}));
     const screen = visible();
     renderRide(ride({status: 'in_progress'}));
-    expect([visible(), shell.currentRide?.status]).toEqual([screen, status === 'completed' ? status : undefined]);
+    expect([visible(), currentRide?.status]).toEqual([screen, status === 'completed' ? status : undefined]);
   }
 });
 
@@ -185,18 +187,18 @@ test('a planned order goes to home’s tickets and disturbs neither a ride nor a
   renderRide(ride({status: 'in_progress'}));
   page.screen.suspendActiveRideView.mockClear();
   renderRide(planned);
-  expect([visible(), shell.currentRide?.id]).toEqual(['s-active', 'r1']);
+  expect([visible(), currentRide?.id]).toEqual(['s-active', 'r1']);
   expect(page.screen.suspendActiveRideView).not.toHaveBeenCalled();
   expect(text('sched-banner-holder')).toContain('Мол Пловдив');
 
-  shell.currentRide = null;
+  leaveRide();
   page.show('s-options');
   const visit = shell.optionsGeneration;
   renderRide({...planned, note: 'вход Б'});
   expect([visible(), shell.optionsGeneration]).toEqual(['s-options', visit]);
 
   renderRide({...planned, scheduled_pending: false});
-  expect([visible(), shell.scheduledRides.size]).toEqual(['s-searching', 0]);
+  expect([visible(), scheduledRides.size]).toEqual(['s-searching', 0]);
 });
 
 test('only positions of the car that comes for this ride reach its map', () => {

@@ -19,6 +19,18 @@ import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
 import {unfollow} from './following.ts';
+import {
+  currentRide,
+  endedRides,
+  keepCompleted,
+  keepPlanned,
+  keepRide,
+  keepStrange,
+  leaveRating,
+  leaveRide,
+  ratingRide,
+  scheduledRides,
+} from './known-rides.ts';
 import {remindOfCancelling, syncActiveCancelConfirm} from './ride-changes.ts';
 import {showRideInWords, showSearching} from './searching.ts';
 import {checkRides, follow, listen} from './server-rides.ts';
@@ -31,15 +43,15 @@ const AGAIN = 1000; // ms between two attempts after that
  * of the ride's status. What the motion needs to know of the screen is read before anything is written to it.
  */
 export function renderRide(ride: RideRecord): void {
-  if (shell.sessionInvalidated || (isLive(ride) && shell.endedRides.has(ride.id))) return;
+  if (shell.sessionInvalidated || (isLive(ride) && endedRides.has(ride.id))) return;
   if (pendingSchedule(ride) && !isFinished(ride)) {
-    keepPlanned(ride);
+    showPlanned(ride);
     return;
   }
 
-  const before = shell.currentRide?.id === ride.id ? shell.currentRide : null;
+  const before = currentRide?.id === ride.id ? currentRide : null;
   if (!isLive(ride) && !isFinished(ride)) {
-    if (!before) keepStrange(ride); // else what is on the screen still lets the passenger act
+    if (!before) showStrange(ride); // else what is on the screen still lets the passenger act
     return;
   }
   if (before?.status === 'completed' && ride.status === 'completed') {
@@ -61,7 +73,6 @@ export function renderRide(ride: RideRecord): void {
   if (booking.purpose.for === 'stop' || booking.purpose.for === 'ride') booking.purpose = TRIP;
   shell.optionsGeneration++;
   if (isFinished(ride)) {
-    shell.endedRides.add(ride.id);
     closeModal({instant: true});
     page.closeActiveDetails?.({animate: false});
   } else if (isDriverBound(before) && !isDriverBound(ride)) {
@@ -70,14 +81,12 @@ export function renderRide(ride: RideRecord): void {
   if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) page.suspendActiveRideView?.();
 
   closePlannedSheet(ride.id);
-  shell.scheduledRides.delete(ride.id);
   if (!before) {
     setPassengerChatUnread(false);
     toldEnding = null;
   }
-  shell.currentRide = ride;
+  keepRide(ride);
   rememberUnderWay(isDriverBound(ride));
-  shell.strangeRide = null;
   if (isLive(ride)) follow(ride.id);
   listen();
   page.OstrelRideUpdates?.syncNative();
@@ -98,7 +107,6 @@ export function renderRide(ride: RideRecord): void {
     case 'completed':
       motion()?.aura?.('off');
       clearFinishedPassengerMap();
-      shell.ratingRide = ride;
       if (preparedRatingRide() !== ride.id) resetRating(ride.id, ride.passenger_rating);
       show('s-rate');
       renderRatingSummary(ride);
@@ -115,22 +123,20 @@ export function renderRide(ride: RideRecord): void {
 }
 
 /** A planned order waits on home and disturbs nothing of what the passenger is doing. */
-function keepPlanned(ride: RideRecord): void {
-  if (shell.currentRide?.id === ride.id) {
-    shell.currentRide = null; // the service put it off
-    page.OstrelRideUpdates?.syncNative();
-  }
-  const known = shell.scheduledRides.has(ride.id);
-  shell.scheduledRides.set(ride.id, ride);
+function showPlanned(ride: RideRecord): void {
+  const known = scheduledRides.has(ride.id);
+  const putOff = currentRide?.id === ride.id;
+  keepPlanned(ride);
+  if (putOff) page.OstrelRideUpdates?.syncNative();
   follow(ride.id);
   renderSchedBanner();
-  if (!known && !shell.currentRide) void go.home();
+  if (!known && !currentRide) void go.home();
 }
 
-function keepStrange(ride: RideRecord): void {
-  shell.strangeRide = ride;
+function showStrange(ride: RideRecord): void {
+  keepStrange(ride);
   renderSchedBanner();
-  if (!shell.currentRide) void go.home();
+  if (!currentRide) void go.home();
 }
 
 /** Screens on which the passenger can be busy with something of their own while a ride is under way. */
@@ -146,20 +152,17 @@ function leavesPassengerAlone(ride: RideRecord, before: RideRecord): boolean {
 
 /** The ride's screen shows the record once the passenger comes back to it. */
 function keepAside(ride: RideRecord): void {
-  shell.currentRide = ride;
+  keepRide(ride);
   follow(ride.id);
   listen();
   page.OstrelRideUpdates?.syncNative();
 }
 
 /** The final sum can come after the end. */
-function repeatCompleted(ride: RideRecord): void {
-  shell.currentRide = ride;
+export function repeatCompleted(ride: RideRecord): void {
+  keepCompleted(ride);
   page.OstrelRideUpdates?.syncNative();
-  if (shell.ratingRide?.id === ride.id) {
-    shell.ratingRide = ride;
-    renderRatingSummary(ride);
-  }
+  if (ratingRide === ride) renderRatingSummary(ride);
   shell.receiptRefresh?.();
 }
 
@@ -210,7 +213,7 @@ function paintWalkingDirections({id, status, pickup: {lat, lng}}: RideRecord): v
   const useful = status === 'assigned' || status === 'waiting';
   button.hidden = !useful || !Number.isFinite(lat) || !Number.isFinite(lng);
   button.onclick = () => {
-    if (shell.currentRide?.id === id && session()) page.OstrelIOSPassenger?.walkToPickup?.(lat, lng);
+    if (currentRide?.id === id && session()) page.OstrelIOSPassenger?.walkToPickup?.(lat, lng);
   };
 }
 
@@ -231,7 +234,7 @@ function showRideScreen(ride: RideRecord, {accepted, from}: {accepted: boolean; 
  */
 async function showWithScripts(ride: RideRecord, change: Parameters<typeof showRideScreen>[1]): Promise<void> {
   const session = passengerSession();
-  const stands = () => session() && shell.currentRide === ride;
+  const stands = () => session() && currentRide === ride;
   const inWords = isVisible('s-searching') && !change.accepted;
   await soon(fetchRestOfPage(), inWords ? 0 : UNNOTICED);
   while (stands() && isRideScreenMissing()) {
@@ -272,7 +275,7 @@ function clearFinishedPassengerMap(): void {
 
 /** Whose car it is, and whether the fix is fresh, is for the ride's map to say. */
 export function onDriverPosition(position: DriverPosition): void {
-  const {currentRide: ride} = shell;
+  const ride = currentRide;
   if (ride?.id !== position.ride_id) return;
   if (isDriverBound(ride)) page.activeRidePosition?.(position);
   else if (isLive(ride)) void checkRides(); // a car is on its way to a ride that still seems to look for one
@@ -305,8 +308,8 @@ export function resetOrderState(goToHome = true): void {
   shell.optionsGeneration++;
   invalidatePassengerQuote();
 
-  forgetCurrentRide(shell.currentRide?.id);
-  shell.ratingRide = null;
+  forgetCurrentRide(currentRide?.id);
+  leaveRating();
   shell.chatMessages = [];
   shell.chatRefresh = null;
   forgetRating();
@@ -316,7 +319,7 @@ export function resetOrderState(goToHome = true): void {
 function forgetCurrentRide(id: Id | undefined): void {
   if (id === undefined) return;
   unfollow(id);
-  shell.currentRide = null;
+  leaveRide();
   rememberUnderWay(false);
   page.OstrelRideUpdates?.syncNative();
 }

@@ -38,13 +38,10 @@ export function openRide(screen = 's-home') {
   };
   Object.assign(shell, {
     passengerMap: fakeMap(),
-    ratingRide: null,
     activeRideHold: false,
     receiptRefresh: null,
     support: null,
   });
-  shell.endedRides.clear();
-  shell.submittedRatings.clear();
   return {...opened, screen: rideScreen()};
 }
 

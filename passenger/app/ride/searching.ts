@@ -10,6 +10,7 @@ import {paintPassengerGps} from '../device-position.ts';
 import {bookingPlace, passengerText, unbroken} from '../formats.ts';
 import {clearLayers, homeFocus, mapFor} from '../map-host.ts';
 import {passengerSession, shell} from '../state.ts';
+import {currentRide} from './known-rides.ts';
 
 /* The screen on which the passenger waits for a driver. */
 
@@ -51,7 +52,7 @@ function showPickup({id, pickup}: RideRecord): Promise<void> {
   const session = passengerSession();
   return new Promise(arrived => {
     const draw = () => {
-      if (!session() || shell.currentRide?.id !== id || !isVisible('s-searching')) return arrived();
+      if (!session() || currentRide?.id !== id || !isVisible('s-searching')) return arrived();
       const host = mapFor('map-search');
       clearLayers(host);
       host?.map.setPoints([{...pickup, kind: 'pickup', label: passengerText('Вземане')}]);

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page as scope} from '../../../shared/page-scope.ts';
 import type {RideRecord} from '../../../shared/records.ts';
 import {onWsMessage} from '../events.ts';
 import {SESSION_CHANGES, settled, text} from '../shell.fixture.ts';
 import {booking, shell} from '../state.ts';
+import {currentRide, scheduledRides} from './known-rides.ts';
 import {openRide, ride, tellRides, visible} from './ride.fixture.ts';
 import {renderRide} from './ride-status.ts';
 import {checkRides, listenToOtherTabs, refreshCurrentRide} from './server-rides.ts';
@@ -58,16 +60,16 @@ test.each<Overtaken>([
   renderRide(assigned());
   void checkRides();
   change(page);
-  const before = [visible(), shell.currentRide];
+  const before = [visible(), currentRide];
   await page.request('/api/rides/r1').answer(assigned({status: 'completed', version: 5}));
-  expect([visible(), shell.currentRide]).toEqual(before);
+  expect([visible(), currentRide]).toEqual(before);
 });
 
 test('a ride that the server does not know any more gives way to home', async () => {
   renderRide(assigned());
   void checkRides();
   await tellRides(page, []);
-  expect([visible(), shell.currentRide]).toEqual(['s-home', null]);
+  expect([visible(), currentRide]).toEqual(['s-home', null]);
 });
 
 test('planned rides come, change and go with the server’s list, and leave a booking alone', async () => {
@@ -82,7 +84,7 @@ test('planned rides come, change and go with the server’s list, and leave a bo
     planned('r2', {status: 'cancelled', version: 2}),
     planned('r3', {version: 2, note: 'вход Б'}),
   ]);
-  expect([...shell.scheduledRides.values()].map(({id, note}) => [id, note])).toEqual([['r3', 'вход Б']]);
+  expect([...scheduledRides.values()].map(({id, note}) => [id, note])).toEqual([['r3', 'вход Б']]);
   expect([visible(), booking.dropoff]).toEqual(['s-options', ride().dropoff]);
 });
 
@@ -145,7 +147,7 @@ test.each<[string, () => unknown, RideRecord]>([
   await vi.advanceTimersByTimeAsync(350);
   await tellRides(page, [now]);
   await settled();
-  expect([visible(), shell.currentRide]).toEqual(['s-active', now]);
+  expect([visible(), currentRide]).toEqual(['s-active', now]);
 });
 
 test('a ride ordered in another tab is shown in this one', async () => {

@@ -9,6 +9,7 @@ import {rememberHistory, showMissingHistory} from '../home/home-places.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
 import {subscribe} from './following.ts';
+import {currentRide, endedRides, keepPlanned, rideRevision, scheduledRides} from './known-rides.ts';
 
 /*
  * The page shows every ride that the server has. Live events tell of most changes, but an event can be lost, and there
@@ -64,7 +65,7 @@ async function readUntilSure(mine: Check): Promise<boolean> {
     failures = 0;
   } catch {
     if (!mine.session()) return false;
-    if (isLive(shell.currentRide)) page.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
+    if (isLive(currentRide)) page.activeStatus?.('connection', 'Не успяхме да обновим пътуването');
     checkLater(Math.min(RETRY.longest, RETRY.first * 2 ** failures++));
     return false;
   }
@@ -83,7 +84,7 @@ function checkLater(wait: number): void {
 /** Called with every record of the current ride: only silence is suspicious. */
 export function listen(): void {
   clearTimeout(quiet);
-  if (isLive(shell.currentRide)) quiet = setTimeout(() => void checkRides(), QUIET);
+  if (isLive(currentRide)) quiet = setTimeout(() => void checkRides(), QUIET);
 }
 
 // Reading
@@ -91,15 +92,16 @@ export function listen(): void {
 const pathOf = (id: Id) => `/api/rides/${encodeURIComponent(id)}`;
 
 async function read(mine: Check): Promise<void> {
-  const {currentRide, rideRevision} = shell;
   if (currentRide && isLive(currentRide)) {
-    const ride = await ask('GET', pathOf(currentRide.id), {read: rideFrom}).catch(unlessUnknown);
-    if (!mine.session() || shell.currentRide?.id !== currentRide.id) return; // whoever replaced it knew more
-    if (ride) learn(ride, rideRevision);
+    const {id} = currentRide;
+    const asked = rideRevision;
+    const ride = await ask('GET', pathOf(id), {read: rideFrom}).catch(unlessUnknown);
+    if (!mine.session() || currentRide?.id !== id) return; // whoever replaced it knew more
+    if (ride) learn(ride, asked);
     if (ride && isLive(ride)) return; // nobody has two
   }
 
-  const revision = shell.rideRevision;
+  const revision = rideRevision;
   const [active, rides] = await Promise.all([
     request('GET', '/api/rides/active').then(rideFrom),
     ask('GET', '/api/rides', {read: ridesFrom}),
@@ -107,8 +109,8 @@ async function read(mine: Check): Promise<void> {
   if (!mine.session()) return;
   if (active) learn(active, revision);
   learnAll(rides, revision);
-  if (active || rides.some(isRunning) || !isLive(shell.currentRide)) return;
-  if (revision === shell.rideRevision) go.anew();
+  if (active || rides.some(isRunning) || !isLive(currentRide)) return;
+  if (revision === rideRevision) go.anew();
   else mine.again = true;
 }
 
@@ -118,13 +120,12 @@ function unlessUnknown(failure: unknown): null {
   throw failure;
 }
 
-const isRunning = (ride: RideRecord) => isLive(ride) && !pendingSchedule(ride) && !shell.endedRides.has(ride.id);
+const isRunning = (ride: RideRecord) => isLive(ride) && !pendingSchedule(ride) && !endedRides.has(ride.id);
 
 /** Takes a record that was asked for at the given revision, unless the page knows the same or newer. */
 function learn(ride: RideRecord, revision: number): void {
-  const known = shell.currentRide?.id === ride.id ? shell.currentRide : shell.scheduledRides.get(ride.id);
-  if (known && !isNewer(ride, known, revision === shell.rideRevision)) return;
-  shell.rideRevision++;
+  const known = currentRide?.id === ride.id ? currentRide : scheduledRides.get(ride.id);
+  if (known && !isNewer(ride, known, revision === rideRevision)) return;
   go.ride(ride);
 }
 
@@ -143,14 +144,14 @@ function learnAll(rides: RideRecord[], revision: number): void {
   let changed = false;
   for (const ride of rides) {
     const {id} = ride;
-    const known = shell.scheduledRides.get(id);
-    if (isRunning(ride) || (id === shell.currentRide?.id && isLive(ride))) {
+    const known = scheduledRides.get(id);
+    if (isRunning(ride) || (id === currentRide?.id && isLive(ride))) {
       learn(ride, revision);
     } else if (known && isFinished(ride)) {
       plannedRideEnded(id);
-    } else if (isLive(ride) && pendingSchedule(ride) && !shell.endedRides.has(id)) {
-      if (known && !isNewer(ride, known, revision === shell.rideRevision)) continue;
-      shell.scheduledRides.set(id, ride);
+    } else if (isLive(ride) && pendingSchedule(ride) && !endedRides.has(id)) {
+      if (known && !isNewer(ride, known, revision === rideRevision)) continue;
+      keepPlanned(ride, {news: false});
       follow(id);
       changed = true;
       if (!known && answersLostOrder(ride)) go.anew();
@@ -162,7 +163,7 @@ function learnAll(rides: RideRecord[], revision: number): void {
 /** Reads the list of rides, of which home makes its recent addresses; settles when it has come or failed. */
 export async function loadRecents(): Promise<void> {
   const session = passengerSession();
-  const revision = shell.rideRevision;
+  const revision = rideRevision;
   try {
     const rides = await ask('GET', '/api/rides', {read: ridesFrom});
     if (session()) learnAll(rides, revision);
@@ -175,9 +176,9 @@ export async function loadRecents(): Promise<void> {
 
 /** Reads the current ride again; null when there is none any more or it could not be read. */
 export async function refreshCurrentRide(): Promise<RideRecord | null> {
-  const id = shell.currentRide?.id;
+  const id = currentRide?.id;
   if (id === undefined || !(await checkRides())) return null;
-  return shell.currentRide?.id === id ? shell.currentRide : null;
+  return currentRide?.id === id ? currentRide : null;
 }
 
 // Changes whose answer says nothing plain

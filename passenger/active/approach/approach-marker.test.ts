@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {FakeMap} from '../map-scene/renderer.fixture.ts';
 import type {RendererMap} from '../types.ts';
 import type {ApproachState} from './approach-activity.ts';
 import {ApproachMapMarker} from './approach-marker.ts';
@@ -7,7 +8,8 @@ import {ApproachMapMarker} from './approach-marker.ts';
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
 
 const PLACE = {lat: 42.14, lng: 24.75};
-const map = {} as RendererMap;
+const rendererMap = () => new FakeMap() as unknown as RendererMap;
+const map = rendererMap();
 const focus = vi.fn();
 const said: string[] = [];
 let marker: ApproachMapMarker;
@@ -66,7 +68,7 @@ test('a tap looks closer while the label still holds, and the map hears nothing 
 test('another map gets a label of its own, in the language of the moment', () => {
   marker.paint(map, false, jam({minutes: null}));
   Object.assign(globalThis, {OstrelPassengerLocale: {t: (text: string) => `EN ${text}`}});
-  marker.paint({} as RendererMap, false, jam({minutes: null}));
+  marker.paint(rendererMap(), false, jam({minutes: null}));
   expect(document.querySelectorAll('button')).toHaveLength(1);
   expect(button()?.getAttribute('aria-label')).toBe('EN Натоварен участък по маршрута');
 });

@@ -141,7 +141,20 @@ export class ApproachMapMarker {
 function onMap(map: RendererMap, element: HTMLElement, {lng, lat}: LatLng): Label['marker'] {
   const marker = new Marker({element, anchor: 'center', rotationAlignment: 'viewport', pitchAlignment: 'viewport'});
   marker.setLngLat([lng, lat]).addTo(map);
-  return {move: place => marker.setLngLat([place.lng, place.lat]), remove: () => marker.remove()};
+  // The style sheet keeps the words on the screen where their place is close to its edge.
+  const follow = () => element.style.setProperty('--road-x', `${Math.round(map.project(marker.getLngLat()).x)}px`);
+  follow();
+  map.on('move', follow);
+  return {
+    move(place) {
+      marker.setLngLat([place.lng, place.lat]);
+      follow();
+    },
+    remove() {
+      map.off('move', follow);
+      marker.remove();
+    },
+  };
 }
 
 function onFlatMap(map: FlatMap, html: HTMLElement, {lat, lng}: LatLng): Label['marker'] {

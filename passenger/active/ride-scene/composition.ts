@@ -42,6 +42,7 @@ const TALL = {from: 200, to: 300};
 /** px between the map's edge, or the header, and the view of car and pickup, whose flag stands above its place. */
 const FLAG = {low: 12, tall: 18};
 const BUTTONS = 44; // px by which the map's buttons reach further into the view on its left
+const HEADER = 72; // px; it begins lower only where a notice lies above it
 const NOTE = 56; // px below the header, where it says that the car's place is an old one
 /** px of height in which car and pickup find room together; in less, only the car is shown. */
 const PAIR = {from: 110, to: 160};
@@ -250,8 +251,9 @@ export class RideComposition {
     if (!insets) return null;
     const free = car.size.height - insets.top - insets.bottom;
     const tall = smoothUnit((free - TALL.from) / (TALL.to - TALL.from));
+    const low = FLAG.low + Math.max(0, insets.top - HEADER);
     const below = insets.top + this.#note() + FLAG.tall;
-    return {...insets, top: FLAG.low + (below - FLAG.low) * tall, left: insets.left + BUTTONS};
+    return {...insets, top: low + (below - low) * tall, left: insets.left + BUTTONS};
   }
 
   #note(): number {

@@ -46,7 +46,9 @@ export function forgetMapLoading(): void {
 export function paintMapStatus(): void {
   const loads = activeLoadingCaption && !active.activeBookingMapHeld;
   const shown = notice.said('error') ?? notice.line({loading: loads});
-  activeVisible(element('active-map-status'), shown !== '');
+  const line = element('active-map-status');
+  activeVisible(line, shown !== '');
+  line.toggleAttribute('data-connection', shown === notice.said('connection'));
   activeText(element('active-map-status-text'), shown, 'swap', {live: true});
   activeVisible(element('active-map-retry'), mapFailed());
 }

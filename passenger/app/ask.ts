@@ -1,7 +1,5 @@
-import {inTime, LOST} from '../../shared/in-time.ts';
+import {LOST} from '../../shared/in-time.ts';
 import {shell} from './state.ts';
-
-export {inTime};
 
 /* Every question of the shell to the server: it ends after a bounded silence, and only an answer that can be read is one. */
 

@@ -1,3 +1,4 @@
+import {inTime} from '../../../shared/in-time.ts';
 import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
@@ -5,7 +6,7 @@ import {whenReconnected} from '../../page/connection.ts';
 import {isVisible, messageOf, type ScreenId, toast, visibleScreen} from '../../page/library.ts';
 import type {RideExtras} from '../../ride-extras/index.ts';
 import {fitted} from '../answers.ts';
-import {ask, CHANGE_LIMIT, inTime, isRefusal} from '../ask.ts';
+import {ask, CHANGE_LIMIT, isRefusal} from '../ask.ts';
 import {closeModal, modal} from '../dialog.ts';
 import {passengerCurrency, passengerDateTime, passengerMoney, passengerText} from '../formats.ts';
 import {passengerSession, shell} from '../state.ts';

@@ -8,7 +8,11 @@ export const title = 'A followed ride';
 const PHONE = '+359888990001';
 const ROUNDS = 7;
 const FRAMES = 12; // of a round, for each of the two maps
-const RIDES = 20;
+const RIDES = {warm: 12, counted: 20}; // caches fill over the first ones
+const CARS = [
+  {make: 'Hyundai', model: 'Ioniq'},
+  {make: 'Toyota', model: 'Corolla'},
+];
 
 /** Shared with the page. */
 interface Film {
@@ -16,6 +20,8 @@ interface Film {
   ride(frames: number): Promise<void>;
   /** The renderer's own map, with the same style and tiles, goes through the same pictures. */
   replay(): Promise<void>;
+  /** Lets a car that was put back find its place on the road, which no real car has to. */
+  settle(): Promise<void>;
   fixes: number;
   /** What the layers of car and route have sent to the graphics card; the city sends what comes into view. */
   uploads: number;
@@ -36,7 +42,7 @@ export async function measure(bench: Bench): Promise<Figure[]> {
     {what: "of this the page's own process, without the graphics", value: script, unit: '%'},
     {what: `uploads for ${fixes} fixes`, value: uploads, unit: '', limit: 0},
     {what: 'frames that a still map draws for a waiting car', value: drawn, unit: '', limit: 0},
-    {what: `memory that stays after ${RIDES} rides`, value: kept / 1024, unit: 'KiB', limit: 8192},
+    {what: `memory that stays after ${RIDES.counted} rides`, value: kept / 1024, unit: 'KiB', limit: 8192},
   ];
 }
 
@@ -50,12 +56,17 @@ async function driveAlong({browser, control, openPage}: Bench) {
   const ratios = {frame: [] as number[], script: [] as number[]};
   for (let round = -1; round < ROUNDS; round++) {
     control.ride({id, progress: 0.03}); // lights further on would stop the car
+    await page.evaluate(() => film.settle());
     const start = await work(browser);
     await page.evaluate(frames => film.ride(frames), FRAMES);
     const middle = await work(browser);
     await page.evaluate(() => film.replay());
     const end = await work(browser);
-    if (round < 0) continue; // brings the tiles
+    if (round < 0) {
+      // It brings the tiles and the route as the service sees it.
+      await page.evaluate(() => Object.assign(film, {fixes: 0, uploads: 0}));
+      continue;
+    }
     const ratio = (spent: (work: Work) => number) => (spent(middle) - spent(start)) / (spent(end) - spent(middle));
     ratios.frame.push(ratio(({page, graphics}) => page + graphics));
     ratios.script.push(ratio(({page}) => page));
@@ -91,17 +102,20 @@ async function waitForPassenger({control, openPage}: Bench): Promise<number> {
 async function rideOften({control, openPage}: Bench): Promise<number> {
   const page = await openRide({openPage});
   await page.goto('/');
-  const ride = async () => {
-    const {id} = control.order({phone: PHONE, status: 'in_progress', hold: true, progress: 0.1});
+  const ride = async (turn: number) => {
+    const {id, driver} = control.order({phone: PHONE, status: 'in_progress', hold: true, progress: 0.1});
+    if (!driver) throw new Error('The ride has no driver');
+    const vehicle = {...driver.vehicle, ...CARS[turn % CARS.length]};
+    control.ride({id, record: {driver: {...driver, vehicle}}});
     await carIsDrawn(page);
     control.ride({id, status: 'completed'});
     await page.locator('#btn-skip-rating').click();
     await page.waitForFunction(() => !(globalThis as RidePage).activeScene);
     await page.locator('#s-home.visible').waitFor();
   };
-  for (let i = 0; i < 2; i++) await ride();
+  for (let i = 0; i < RIDES.warm; i++) await ride(i);
   const before = await heap(page);
-  for (let i = 0; i < RIDES; i++) await ride();
+  for (let i = 0; i < RIDES.counted; i++) await ride(i);
   const after = await heap(page);
   await page.context().close();
   return after - before;
@@ -164,19 +178,20 @@ async function setUpFilm(): Promise<void> {
   await bare.once('idle');
   bare.triggerRepaint = () => {}; // it draws when it is told to
 
-  const film: Film = {ride, replay, fixes: 0, uploads: 0};
+  const film: Film = {ride, replay, settle, fixes: 0, uploads: 0};
   const {position} = scene;
   scene.position = (...fix) => {
     film.fixes++;
     position.apply(scene, fix);
   };
   let own = false;
+  let settling = false;
   const {prototype} = WebGL2RenderingContext;
   for (const name of ['bufferData', 'bufferSubData', 'texImage2D', 'texSubImage2D'] as const) {
     const upload = prototype[name] as (...values: unknown[]) => void;
     Object.assign(prototype, {
       [name](this: WebGL2RenderingContext, ...values: unknown[]) {
-        if (own) film.uploads++;
+        if (own && !settling) film.uploads++;
         upload.apply(this, values);
       },
     });
@@ -226,6 +241,14 @@ async function setUpFilm(): Promise<void> {
       finish(ours);
       cameras.push(cameraOf(ours));
     }
+  }
+
+  async function settle(): Promise<void> {
+    settling = true;
+    const known = film.fixes;
+    while (film.fixes < known + 2) await new Promise(nextFrame); // the next one may have been on its way already
+    await ride(2);
+    settling = false;
   }
 
   async function replay(): Promise<void> {

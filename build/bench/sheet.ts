@@ -9,6 +9,7 @@ const FRAMES = 40;
 
 export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
   const page = await openPage({phone: '+359888000001'});
+  await page.route('**/api/nearby*', route => route.fulfill({json: {count: 3}})); // its line changes the layout now and then
   await page.goto('/');
   const dock = page.locator('#passenger-booking-dock');
   const grip = page.locator('#home-sheet-grip');

@@ -177,6 +177,11 @@ test('a planned order waits for its time beside a live ride', async () => {
   expect(await active()).toMatchObject({id: planned.body.id, scheduled_pending: false});
 });
 
+test('a cancelled ride cannot be moved on', () => {
+  const {id} = service.control.order({status: 'cancelled'});
+  expect(() => service.control.ride({id, status: 'assigned'})).toThrow('cannot become');
+});
+
 test('fixes and the navigation snapshot name the same assignment, near the start of the way ahead', async () => {
   const {access_token} = service.control.signIn({});
   const ride = service.control.order({status: 'assigned', hold: true});

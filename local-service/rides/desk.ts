@@ -555,7 +555,7 @@ export class RideDesk {
       });
     }
     const order: RideStatus[] = ['searching', 'assigned', 'waiting', 'in_progress', 'completed'];
-    while (order.indexOf(record.status) < order.indexOf(status)) {
+    while (order.includes(record.status) && order.indexOf(record.status) < order.indexOf(status)) {
       if (record.status === 'searching' && !this.#assign(ride)) throw new Refusal(409, 'No taxi can reach the pickup.');
       else if (record.status === 'assigned' && status !== 'assigned') this.#skip(ride, () => this.#arrive(ride));
       else if (record.status === 'waiting' && status !== 'waiting') this.#depart(ride);

@@ -93,6 +93,7 @@ async function photograph(name: string) {
     if (screens.length > 0 && !screens.includes(screen)) continue;
     const page = await browser.newPage();
     await page.goto(address);
+    await bringLaterSheets(page);
     await stage(page, example, theme);
     if (english) await speakEnglish(page);
     const wide = await overflowing(page);
@@ -131,6 +132,21 @@ async function photograph(name: string) {
       .toFile(path);
     console.log(path);
   }
+}
+
+/** Without its scripts nobody brings the sheets that the first screen does without. */
+async function bringLaterSheets(page: Page) {
+  await page.evaluate(() =>
+    Promise.all(
+      [...document.querySelectorAll<HTMLLinkElement>('link[rel="soon-stylesheet"]')].map(
+        link =>
+          new Promise(resolve => {
+            link.onload = resolve;
+            link.rel = 'stylesheet';
+          }),
+      ),
+    ),
+  );
 }
 
 /** Puts the page into an example's state, as its scripts would. */

@@ -64,8 +64,7 @@ test('a ride is followed from the order to its end by live events alone', async 
   const help = page.getByRole('button', {name: 'Помощ'});
   await help.focus();
   for (let update = 0; update < 200; update++) control.ride({id, record: {note: `${update}`}});
-  // A busy machine works on its map first, and the news wait in line.
-  await expect.poll(() => page.evaluate('currentRide.note'), {timeout: 60_000}).toBe('199');
+  await expect.poll(() => page.evaluate('currentRide.note')).toBe('199');
   await expect(help).toBeFocused();
 
   const waits = control.ride({id, status: 'waiting', hold: true});

@@ -1,17 +1,11 @@
-import type {DeliveryStatus, PassengerAuthConfig, ServerStep, SessionGrant, StepAnswer} from '../../shared/records.ts';
+import type {DeliveryStatus, PassengerAuthConfig, SessionGrant} from '../../shared/records.ts';
 import {createAttempts, PAGE_TIMERS, type Timers} from './attempts.ts';
-import {
-  ASKED,
-  configCopy,
-  type FlowMemory,
-  type FlowStep,
-  firstStep,
-  type IdentityFlowState,
-  isOpaqueToken,
-  isVerification,
-} from './flow-state.ts';
-import {type Input, text} from './input.ts';
+import {createCodeClock} from './code-clock.ts';
+import {ASKED, configCopy, type FlowStep, guestsInstead, type IdentityFlowState, isVerification} from './flow-state.ts';
+import type {Input} from './input.ts';
+import {createProgress} from './progress.ts';
 import {FlowLapsed, LAPSED, messageOf, REFUSALS, SAY, wrongInput} from './refusals.ts';
+import {type Answer, codeIn, flowIn, profileIn, sessionIn, stepIn} from './server-answer.ts';
 
 export type FlowHaptic = 'selection' | 'confirm' | 'reject';
 export type Fields = Record<string, unknown>;
@@ -34,53 +28,12 @@ export interface FlowCoreOptions extends Partial<Timers> {
 
 export const BASE = '/api/auth/passenger';
 
-const SERVER_STEPS: ReadonlySet<unknown> = new Set<ServerStep>([
-  'password',
-  'registration',
-  'phone_verification',
-  'email_verification',
-  'reset_password',
-  'google_registration',
-  'google_redirect',
-  'guest',
-  'local_login',
-  'local_register',
-  'email_login',
-  'email_registration',
-]);
-
-const DELIVERIES: ReadonlySet<unknown> = new Set<DeliveryStatus>([
-  'queued',
-  'submitted',
-  'failed',
-  'expired',
-  'unknown',
-  'requested',
-]);
-
-const FLOW_LIFE = 1800; // s, at most
-const POLL = {every: 3000, limit: 6000}; // ms
-
-/** Any answer of the sign-in paths. Its members are checked where they are used. */
-export type Answer = {[member in keyof (Omit<StepAnswer, 'step'> & SessionGrant)]?: unknown} & {step?: unknown};
-
-const seconds = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value * 1000 : null);
-
-/** What the ways in share and no snapshot shows. */
-interface Held {
-  flowToken: string | null;
-  /** Where the code went with which the passenger signs in. */
-  signInEmail: string | null;
-  /** Google's word, which came while there was no network. */
-  waitingCompletion: string | null;
-}
-
 export type FlowCore = ReturnType<typeof createFlowCore>;
 
 /**
- * What all ways in have in common: one request at a time, the server's answers, the countdowns and the configuration.
- * The flow's token and all that is typed stay in memory, and an outcome that was overtaken by Back, a hidden form or
- * another tab's session changes nothing.
+ * What all ways in have in common: one request at a time, and what follows from the server's answers. The flow's token
+ * and all that is typed stay in memory, and an outcome that was overtaken by Back, a hidden form or another tab's
+ * session changes nothing.
  */
 export function createFlowCore({
   request,
@@ -96,19 +49,27 @@ export function createFlowCore({
   schedule = PAGE_TIMERS.schedule,
   cancel = PAGE_TIMERS.cancel,
 }: FlowCoreOptions) {
-  const state: FlowMemory = {...firstStep(), phone: '', busy: false, configLoading: true, config: null};
-  const held: Held = {flowToken: null, signInEmail: null, waitingCompletion: null};
-  let clock: unknown = null;
-  let nextPoll = 0;
+  const progress = createProgress();
+  const {state, held} = progress;
   let closed = false;
 
   const timers = {schedule, cancel};
   const steps = createAttempts({...timers, owner: getSessionIdentity});
   const reads = createAttempts({...timers, limit: 10_000});
-  const polls = createAttempts({
+  const clock = createCodeClock({
     ...timers,
-    limit: POLL.limit,
-    owner: () => [steps.turn, getSessionIdentity(), held.flowToken].join(' '),
+    progress,
+    steps,
+    askDelivery: (flow_token, signal) =>
+      request('POST', `${BASE}/phone/status`, {flow_token}, {signal}) as Promise<Answer | null>,
+    getSessionIdentity,
+    visible,
+    now,
+    report,
+    giveUp(message) {
+      reset();
+      refuse(message);
+    },
   });
 
   function snapshot(): IdentityFlowState {
@@ -126,14 +87,10 @@ export function createFlowCore({
     if (!closed && visible()) onState(snapshot(), reason);
   }
 
-  function change(next: Partial<FlowMemory>) {
-    Object.assign(state, next);
-    report();
-  }
-
   /** Says why nothing was sent. */
   function refuse(message: string, wrong: Input | null = null): false {
-    change({error: message, wrong});
+    progress.refuse(message, wrong);
+    report();
     return false;
   }
 
@@ -162,7 +119,8 @@ export function createFlowCore({
 
     const attempt = steps.begin();
     const {signal, stands} = attempt;
-    change({busy: true, error: ''});
+    progress.beginRequest();
+    report();
     try {
       const answer = await attempt.wait(() =>
         work((path, body) => request('POST', path, body, {signal}) as Promise<Answer | null>, stands),
@@ -174,7 +132,10 @@ export function createFlowCore({
       if (stands()) fail(failure);
       return false;
     } finally {
-      if (attempt.end()) change({busy: false});
+      if (attempt.end()) {
+        progress.endRequest();
+        report();
+      }
     }
   }
 
@@ -199,9 +160,7 @@ export function createFlowCore({
     let error = known?.say ?? (messageOf(failure) || SAY.stuck);
 
     if (known === LAPSED && state.step === 'email_verification' && state.purpose === 'email_signin') {
-      // a new code to the same address is all that it takes
-      held.flowToken = null;
-      Object.assign(state, {flowExpiresAt: 0, codeExpiresAt: 0, resendAt: 0});
+      progress.loseCode();
       [error, wrong] = [SAY.codeExpired, 'code'];
     } else if (code === 'AUTH_LEGAL_CHANGED' && state.step.endsWith('registration')) {
       // what was typed stays; only the new texts have to be read
@@ -210,11 +169,10 @@ export function createFlowCore({
       void loadConfig();
     } else if (known?.from) {
       if (known.untick) clearConsents();
-      reset();
-      state.step = known.from;
+      reset(known.from);
     }
     haptic('reject');
-    change({error, wrong});
+    refuse(error, wrong);
   }
 
   // ---------- the server's answers ----------
@@ -222,16 +180,11 @@ export function createFlowCore({
   function apply(received: Answer | null, delivery?: DeliveryStatus) {
     const answer = received ?? {};
     if (answer.step === 'google_existing_account') {
-      held.flowToken = null;
       clearSecrets();
-      change({
-        step: 'phone',
-        signInMethods: null,
-        googleProfile: null,
-        deliveryStatus: null,
-        error: 'Вече имаш профил с този имейл. Влез по обичайния начин, после свържи Google от профила си.',
-        wrong: null,
-      });
+      progress.meetExistingAccount(
+        'Вече имаш профил с този имейл. Влез по обичайния начин, после свържи Google от профила си.',
+      );
+      report();
       return;
     }
     if (answer.access_token || answer.refresh_token) {
@@ -239,160 +192,60 @@ export function createFlowCore({
       return;
     }
 
-    if (!SERVER_STEPS.has(answer.step)) throw new Error(SAY.stuck);
-    const step = answer.step as ServerStep;
-    if (step === 'email_registration') {
-      const proven =
-        state.step === 'email_verification' &&
-        state.purpose === 'email_signin' &&
-        held.signInEmail !== null &&
-        answer.email === held.signInEmail &&
-        answer.purpose === 'registration' &&
-        Boolean(answer.flow_token);
-      if (!proven) throw new Error(SAY.confirmEmail);
-    }
-    if ('flow_token' in answer) acceptFlowToken(answer);
-    const googleProfile = step === 'google_registration' ? profileFrom(answer) : state.googleProfile;
+    const step = stepIn(answer);
+    if (step === 'email_registration' && !provesEmail(answer)) throw new Error(SAY.confirmEmail);
+    if ('flow_token' in answer) progress.holdFlow(flowIn(answer, now()));
+    const googleProfile = step === 'google_registration' ? profileIn(answer) : state.googleProfile;
 
-    if (step === 'email_registration') state.verifiedEmail = held.signInEmail;
     if (step === 'email_registration' || step === 'google_registration') clearConsents();
-    const methods = answer.sign_in_methods;
+    const {sign_in_methods: methods, phone_hint, email_hint, purpose} = answer;
     const googleOnly = step === 'password' && Array.isArray(methods) && methods.length === 1 && methods[0] === 'google';
-    Object.assign(state, {
+    progress.reach({
       step,
-      error: '',
       googleProfile,
       signInMethods: googleOnly ? ['google'] : null,
-      deliveryStatus: null,
-      ...(typeof answer.phone_hint === 'string' && {phoneHint: answer.phone_hint.slice(0, 40)}),
-      ...(typeof answer.email_hint === 'string' && {emailHint: answer.email_hint.slice(0, 254)}),
-      ...((answer.purpose === 'registration' || answer.purpose === 'recovery') && {purpose: answer.purpose}),
-    } satisfies Partial<FlowMemory>);
-    if (isVerification(step)) takeDelivery(answer, delivery);
+      ...(typeof phone_hint === 'string' && {phoneHint: phone_hint.slice(0, 40)}),
+      ...(typeof email_hint === 'string' && {emailHint: email_hint.slice(0, 254)}),
+      ...((purpose === 'registration' || purpose === 'recovery') && {purpose}),
+    });
+    if (isVerification(step)) progress.sendCode(codeIn(answer, now(), delivery));
 
     clearSecrets();
     report();
-    armClock();
+    clock.arm();
     haptic('confirm');
+  }
+
+  /** Whether the address that may now register is the one whose code was entered. */
+  function provesEmail({email, purpose, flow_token}: Answer): boolean {
+    return (
+      state.step === 'email_verification' &&
+      state.purpose === 'email_signin' &&
+      held.signInEmail !== null &&
+      email === held.signInEmail &&
+      purpose === 'registration' &&
+      Boolean(flow_token)
+    );
   }
 
   function enter(answer: Answer) {
-    const {access_token, refresh_token} = answer;
-    const user = answer.user as Partial<SessionGrant['user']> | undefined;
-    const whole = [access_token, refresh_token, user?.id].every(part => typeof part === 'string' && part !== '');
-    if (!whole || user?.role !== 'passenger') throw new Error(SAY.unconfirmed);
-
+    const grant = sessionIn(answer);
     clearSecrets();
-    held.flowToken = null;
-    held.signInEmail = null;
-    stopClock();
-    change({step: 'authenticated', busy: false, error: '', deliveryStatus: null, verifiedEmail: null});
+    progress.enterAccount();
+    clock.disarm();
+    report();
     haptic('confirm');
-    onAuthenticated(answer as unknown as SessionGrant);
-  }
-
-  function acceptFlowToken(answer: Answer) {
-    const life = seconds(answer.flow_expires_in_s ?? answer.expires_in_s);
-    if (!isOpaqueToken(answer.flow_token) || life === null || life <= 0 || life > FLOW_LIFE * 1000) {
-      throw new Error(SAY.unconfirmed);
-    }
-    held.flowToken = answer.flow_token;
-    state.flowExpiresAt = now() + life;
-  }
-
-  function profileFrom(answer: Answer): FlowMemory['googleProfile'] {
-    const {email, email_proof} = answer;
-    if (typeof email !== 'string' || email.length > 254 || (email_proof !== 'google' && email_proof !== 'email_code')) {
-      throw new Error('Google профилът не е потвърден. Опитай отново.');
-    }
-    return {
-      email,
-      email_proof,
-      first_name: text(answer.first_name).slice(0, 100),
-      last_name: text(answer.last_name).slice(0, 100),
-      registration_available: answer.registration_available === true,
-      registration_unavailable_reason: text(answer.registration_unavailable_reason),
-    };
-  }
-
-  function takeDelivery(answer: Answer, status: unknown = answer.delivery_status) {
-    const resend = seconds(answer.resend_after_s);
-    const life = seconds(answer.expires_in_s);
-    state.deliveryStatus = DELIVERIES.has(status) ? (status as DeliveryStatus) : 'unknown';
-    if (resend !== null) state.resendAt = now() + Math.max(0, resend);
-    if (life !== null) state.codeExpiresAt = now() + Math.max(0, life);
-    state.devCode = typeof answer.dev_code === 'string' ? answer.dev_code : null;
-    state.deliveryMessage = (text(answer.delivery_message) || text(answer.message)).slice(0, 300);
-  }
-
-  // ---------- countdowns, and the delivery of an SMS ----------
-
-  function armClock() {
-    stopClock();
-    const counting = state.resendAt > now() || state.codeExpiresAt > now() || state.deliveryStatus === 'queued';
-    if (!closed && held.flowToken && isVerification(state.step) && counting) clock = schedule(tick, 1000);
-  }
-
-  function stopClock() {
-    if (clock !== null) cancel(clock);
-    clock = null;
-  }
-
-  function tick() {
-    clock = null;
-    if (!held.flowToken) return;
-    if (now() >= state.flowExpiresAt && state.purpose !== 'email_signin') {
-      reset();
-      change({error: SAY.startOver});
-      return;
-    }
-    if (now() >= state.codeExpiresAt) state.deliveryStatus = 'expired';
-    report('clock');
-    void poll();
-    armClock();
-  }
-
-  async function poll() {
-    const due = state.step === 'phone_verification' && state.deliveryStatus === 'queued' && now() >= nextPoll;
-    if (!due || closed || polls.running || steps.running || steps.settling || !visible()) return;
-    try {
-      checkFlow();
-    } catch (failure) {
-      reset();
-      change({error: messageOf(failure), wrong: null});
-      return;
-    }
-
-    nextPoll = now() + POLL.every;
-    const attempt = polls.begin();
-    try {
-      const body = {flow_token: held.flowToken};
-      const answer = await attempt.wait(
-        () => request('POST', `${BASE}/phone/status`, body, {signal: attempt.signal}) as Promise<Answer | null>,
-      );
-      if (!attempt.stands() || state.step !== 'phone_verification') return;
-      const {delivery_status: status, expires_in_s} = answer ?? {};
-      const life = seconds(expires_in_s);
-      if (life !== null) state.codeExpiresAt = Math.min(state.codeExpiresAt, now() + life);
-      if (DELIVERIES.has(status) && status !== 'requested') state.deliveryStatus = status as DeliveryStatus;
-      report();
-    } catch {
-      // the next poll asks again
-    } finally {
-      attempt.end();
-    }
+    onAuthenticated(grant);
   }
 
   // ---------- the configuration ----------
-
-  /** With registration closed, a new number can still ride as a guest. */
-  const guestsInstead = () => state.config?.registration_available !== true && state.config?.guest?.available === true;
 
   async function loadConfig(): Promise<boolean> {
     if (closed || reads.running) return false;
     const attempt = reads.begin();
     const {signal} = attempt;
-    change({configLoading: true});
+    progress.beginConfig();
+    report();
     try {
       const config = (await attempt.wait(() => request('GET', `${BASE}/config`, undefined, {signal}))) as
         | PassengerAuthConfig
@@ -403,28 +256,30 @@ export function createFlowCore({
       const versions = ({legal}: PassengerAuthConfig) => `${legal?.terms_version} ${legal?.privacy_version}`;
       const next = config && typeof config === 'object' ? config : null;
       if (versions(state.config ?? {}) !== versions(next ?? {})) clearConsents();
-      state.config = next;
-      if (state.step === 'registration' && guestsInstead()) {
-        Object.assign(state, {step: 'guest', error: ''});
+      progress.keepConfig(next);
+      if (state.step === 'registration' && guestsInstead(state)) {
+        progress.registerAsGuest();
         clearSecrets();
       }
       return true;
     } catch {
-      if (attempt.stands()) state.config = null;
+      if (attempt.stands()) progress.keepConfig(null);
       return false;
     } finally {
-      if (attempt.end()) change({configLoading: false});
+      if (attempt.end()) {
+        progress.endConfig();
+        report();
+      }
     }
   }
 
-  function reset() {
+  // ---------- leaving ----------
+
+  function reset(step?: FlowStep) {
     steps.stop();
-    held.flowToken = null;
-    held.signInEmail = null;
-    held.waitingCompletion = null;
-    stopClock();
+    clock.disarm();
     clearSecrets();
-    Object.assign(state, firstStep(), {busy: false});
+    progress.startOver(step);
   }
 
   /** Back to the first step; whatever still runs is dropped. */
@@ -438,37 +293,32 @@ export function createFlowCore({
     if (closed) return;
     report();
     if (online() && visible()) resume();
-    void poll();
-    armClock();
+    clock.wake();
   }
 
   /** Leaves the flow so far for a step of the client's own. */
   function open(step: FlowStep): true {
-    held.flowToken = null;
-    held.signInEmail = null;
     clearSecrets();
-    change({step, error: ''});
+    progress.open(step);
+    report();
     haptic('selection');
     return true;
   }
 
   return {
-    state,
-    held,
+    progress,
     snapshot,
+    report,
     online,
     now,
     clearSecrets,
-    change,
     refuse,
     checked,
     ask,
     proceed,
     apply,
-    acceptFlowToken,
     enter,
     open,
-    guestsInstead,
     loadConfig,
     invalidate,
     refresh,
@@ -480,7 +330,7 @@ export function createFlowCore({
       invalidate();
       closed = true;
       reads.stop();
-      polls.stop();
+      clock.stop();
     },
   };
 }

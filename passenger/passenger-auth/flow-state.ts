@@ -92,6 +92,10 @@ export function registrationOpen({step, config, googleProfile}: Pick<FlowMemory,
   return config?.google?.registration_available === true && (googleProfile?.email_proof === 'google' || open);
 }
 
+/** With registration closed, a new number can still ride as a guest. */
+export const guestsInstead = ({config}: Pick<FlowMemory, 'config'>) =>
+  config?.registration_available !== true && config?.guest?.available === true;
+
 /** The one thing that a step asks for: the server's refusal of it stands at its field. */
 export const ASKED: Partial<Record<FlowStep, Input>> = {
   phone: 'phone',

@@ -1,9 +1,10 @@
-import {type Answer, BASE, type Fields, type FlowCore} from '../flow-core.ts';
+import {BASE, type Fields, type FlowCore} from '../flow-core.ts';
 import {fullName, knownPassword, loginName, newPassword, normalizePhone} from '../input.ts';
+import type {Answer} from '../server-answer.ts';
 import {enterUnverified} from './unverified.ts';
 
 /** With a user name and a password, which nobody has confirmed by phone or e-mail. */
-export function createAccountWay({state, refuse, checked, ask, enter, open}: FlowCore) {
+export function createAccountWay({progress: {state}, refuse, checked, ask, enter, open}: FlowCore) {
   function openLocal(kind: 'local_login' | 'local_register'): boolean {
     if (state.busy || !['local_login', 'local_register'].includes(kind)) return false;
     const {available, registration_available} = state.config?.local ?? {};

@@ -5,7 +5,9 @@ import {SAY} from '../refusals.ts';
 export type EmailCodeWay = ReturnType<typeof createEmailCodeWay>;
 
 /** With a code that goes to an e-mail address. */
-export function createEmailCodeWay({state, held, now, refuse, checked, ask, proceed, apply, open}: FlowCore) {
+export function createEmailCodeWay({progress, now, refuse, checked, ask, proceed, apply, open}: FlowCore) {
+  const {state, held} = progress;
+
   function openEmailLogin(): boolean {
     return !state.busy && open('email_login');
   }
@@ -20,8 +22,7 @@ export function createEmailCodeWay({state, held, now, refuse, checked, ask, proc
         if (answer?.step !== 'email_verification' || answer.purpose !== 'email_signin') {
           throw new Error(SAY.unconfirmed);
         }
-        held.signInEmail = email;
-        Object.assign(state, {purpose: 'email_signin', emailHint: ''});
+        progress.beginWithEmail(email);
         apply(answer, 'requested');
       },
     );

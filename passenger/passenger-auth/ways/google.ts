@@ -13,9 +13,11 @@ function openNothing() {
 
 /** With Google, in a browser that comes back with a token. */
 export function createGoogleWay(
-  {state, held, online, clearSecrets, change, refuse, ask}: FlowCore,
+  {progress, online, clearSecrets, report, refuse, ask}: FlowCore,
   openGoogle: OpenGoogle = openNothing,
 ) {
+  const {state, held} = progress;
+
   function startGoogle(mode: GoogleMode = 'web'): Promise<boolean> | false {
     const {available, reason} = state.config?.google ?? {};
     if (available !== true) return refuse(reason || 'Входът с Google временно не е достъпен.');
@@ -28,7 +30,8 @@ export function createGoogleWay(
           throw new Error(NOT_OPENED);
         }
         clearSecrets();
-        change({step: 'google_redirect', googleProfile: null});
+        progress.beginWithGoogle();
+        report();
         openGoogle({...(start as BrowserSignInStart), mode});
       },
     );
@@ -37,10 +40,10 @@ export function createGoogleWay(
   function completeGoogle(token: unknown): Promise<boolean> | false {
     if (!isOpaqueToken(token)) return refuse('Връзката за Google е невалидна. Започни входа отново.');
     if (!online()) {
-      held.waitingCompletion = token;
+      progress.keepCompletion(token);
       return refuse('Няма интернет. Свържи се, за да завършиш входа с Google.');
     }
-    held.waitingCompletion = null;
+    progress.keepCompletion(null);
     return ask(post => post(`${BASE}/google/complete`, {completion_token: token}));
   }
 

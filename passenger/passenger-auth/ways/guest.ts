@@ -1,11 +1,14 @@
-import {type Answer, BASE, type Fields, type FlowCore} from '../flow-core.ts';
+import {BASE, type Fields, type FlowCore} from '../flow-core.ts';
 import {guestName, normalizePhone} from '../input.ts';
+import type {Answer} from '../server-answer.ts';
 import {enterUnverified} from './unverified.ts';
 
 const CLOSED = 'Временният достъп не е включен. Опитай по-късно.';
 
 /** Without an account, for as long as this device remembers the guest. */
-export function createGuestWay({state, held, refuse, checked, ask, apply, enter, open}: FlowCore) {
+export function createGuestWay({progress, refuse, checked, ask, apply, enter, open}: FlowCore) {
+  const {state, leaveFlow} = progress;
+
   const enterGuest = (answer: Answer | null) =>
     enterUnverified(enter, answer, 'guest', 'Временният достъп не е потвърден. Опитай отново.');
 
@@ -30,12 +33,6 @@ export function createGuestWay({state, held, refuse, checked, ask, apply, enter,
         if (answer?.step === 'guest') apply(answer);
       },
     );
-  }
-
-  function leaveFlow() {
-    held.flowToken = null;
-    held.waitingCompletion = null;
-    Object.assign(state, {googleProfile: null, signInMethods: null});
   }
 
   function startGuest(fields: Fields): Promise<boolean> | false {

@@ -1,17 +1,18 @@
 import {BASE, type FlowCore} from '../flow-core.ts';
-import {isVerification} from '../flow-state.ts';
+import {guestsInstead, isVerification} from '../flow-state.ts';
 import {knownPassword, newPassword, normalizePhone, sixDigits} from '../input.ts';
+import {flowIn} from '../server-answer.ts';
 import type {EmailCodeWay} from './email-code.ts';
 
 /** With a phone number: the password of an account that has one, the codes that prove a new one, and a new password. */
 export function createPhoneWay(core: FlowCore, emailCode: EmailCodeWay) {
-  const {state, held, now, refuse, checked, ask, proceed, apply, enter, acceptFlowToken, guestsInstead} = core;
+  const {progress, now, refuse, checked, ask, proceed, apply, enter} = core;
+  const {state} = progress;
 
   async function submitPhone(value: unknown): Promise<boolean> {
     const phone = checked(() => normalizePhone(value));
     if (!phone || state.busy) return false;
-    held.flowToken = null;
-    Object.assign(state, {phone, phoneHint: phone, purpose: 'registration'});
+    progress.beginWithPhone(phone);
 
     return ask<(() => void) | undefined>(
       async (post, stands) => {
@@ -25,8 +26,8 @@ export function createPhoneWay(core: FlowCore, emailCode: EmailCodeWay) {
           return () => enter(direct);
         const answer = await post(`${BASE}/start`, {phone});
         return () => {
-          acceptFlowToken(answer ?? {});
-          apply(answer?.step === 'registration' && guestsInstead() ? {...answer, step: 'guest'} : answer);
+          progress.holdFlow(flowIn(answer ?? {}, now()));
+          apply(answer?.step === 'registration' && guestsInstead(state) ? {...answer, step: 'guest'} : answer);
         };
       },
       goOn => goOn(),

@@ -5,7 +5,9 @@ import {emailAddress, fullName, newPassword, normalizePhone, WrongInput} from '.
 const REGISTRATION_CLOSED = 'Регистрацията временно не е достъпна. Опитай по-късно.';
 
 /** A new account, for whoever came with a phone number, a proven e-mail address or Google. */
-export function createRegistration({state, checked, proceed}: FlowCore) {
+export function createRegistration({progress, checked, proceed}: FlowCore) {
+  const {state} = progress;
+
   function register(fields: Fields): Promise<boolean> | false {
     const {step, config, verifiedEmail, googleProfile} = state;
     const withGoogle = step === 'google_registration';
@@ -40,7 +42,7 @@ export function createRegistration({state, checked, proceed}: FlowCore) {
     });
     if (!body || state.busy) return false;
 
-    if (body.phone) Object.assign(state, {phone: body.phone, phoneHint: body.phone});
+    if (body.phone) progress.keepPhone(body.phone);
     return proceed(withGoogle ? '/google/register' : withEmail ? '/email/register' : '/register', body);
   }
 

@@ -1,5 +1,6 @@
 import type {SessionGrant} from '../../../shared/records.ts';
-import type {Answer, FlowCore} from '../flow-core.ts';
+import type {FlowCore} from '../flow-core.ts';
+import type {Answer} from '../server-answer.ts';
 
 /** Accounts without a confirmed phone or e-mail: the grant must not claim more than that. */
 export function enterUnverified(

@@ -1,3 +1,4 @@
+import {METRES_PER_DEGREE} from '../../shared/ground.ts';
 import type {BookingPoint, Estimate, LatLng, LatLngPair} from '../../shared/records.ts';
 
 /** A place to get out beside the destination, where the entrance itself cannot be driven up to. */
@@ -39,14 +40,14 @@ const KNOWN_SITES: KnownSite[] = [
 
 /** Metres. */
 const NEAR = {place: 6, routeEnd: 45, rank: 12, stop: 18, afterStop: 15, reached: 12};
-const DEGREE = 111_195; // m of latitude
 const SAME_WAY = 0.7; // cosine between two directions
 const LONGEST_ROUTE = 50_000; // points
 
 type Offset = [north: number, east: number];
 
 function offset([lat, lng]: LatLngPair, to: LatLngPair): Offset {
-  return [(to[0] - lat) * DEGREE, (to[1] - lng) * DEGREE * Math.cos((lat * Math.PI) / 180)];
+  const eastward = METRES_PER_DEGREE * Math.cos((lat * Math.PI) / 180);
+  return [(to[0] - lat) * METRES_PER_DEGREE, (to[1] - lng) * eastward];
 }
 
 const dot = (one: Offset, other: Offset) => one[0] * other[0] + one[1] * other[1];

@@ -1,59 +1,22 @@
-import {soon} from '../../../shared/in-time.ts';
-import type {BookingPoint, LatLng, ReverseAnswer} from '../../../shared/records.ts';
+import type {LatLng} from '../../../shared/records.ts';
 import type {FlatMap, MobilitySceneProxy, RendererMap} from '../../active/types.ts';
 import {element} from '../../page/library.ts';
-import {addressFrom} from '../answers.ts';
-import {ask} from '../ask.ts';
 import {paintPassengerGps} from '../device-position.ts';
-import {bookingPlace, MY_LOCATION_LABEL} from '../formats.ts';
-import {pickupAddressAtFix} from '../home/pickup-label.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
-import type {GpsObservation, PinTarget} from '../state.ts';
 import {type PinFrame, pinFrame, sameFrame} from './pin-frame.ts';
+import {createPinPlace, type PinSubject, type Report, samePinPoint} from './pin-place.ts';
 
 const ZOOM = 17;
 const NO_MAP = 'Картата не се зареди. Опитай пак.';
-const REST = 350; // ms without a movement before the place is looked up
-const LOOKUP_LIMIT = 8000; // ms
-const METRES_PER_DEGREE = 111_195;
-
-/** A place that the server has put into the service area. */
-export interface ValidatedPoint extends LatLng {
-  address: string;
-  name?: string;
-}
-
-export interface PinSubject {
-  target: PinTarget;
-  /** A home or work address is being set. */
-  saving: boolean;
-  start: LatLng;
-  /** What is being moved; its own label stays for as long as the pin stands on it. */
-  edited: BookingPoint | null;
-  gpsFix: GpsObservation | null;
-  /** The place whose drop-off is to be found: a car can stop near it and never on it. */
-  landmark: BookingPoint | null;
-}
-
-interface Report {
-  text: string;
-  point: ValidatedPoint | null;
-}
-
-export function samePinPoint(a: LatLng | null | undefined, b: LatLng | null | undefined): boolean {
-  const close = (one: number, other: number) => Math.abs(one - other) <= 1e-7;
-  return Boolean(a && b && close(a.lat, b.lat) && close(a.lng, b.lng));
-}
 
 /**
  * The pin stands still and the map moves beneath it. This follows the point under its foot, on either kind of map, and
- * asks the server about every place where it comes to rest. `report` hears what is known of the present point.
+ * has every place looked up where it comes to rest. `report` hears what is known of the present point.
  */
 export function createPinEditor(
   subject: PinSubject,
   {current, report}: {current(): boolean; report(known: Report): void},
 ) {
-  const {target, saving, edited, gpsFix, landmark} = subject;
   let map: MobilitySceneProxy | null = null;
   let settled = subject.start;
   /** Stands in for the point under the pin where there is no map. */
@@ -66,11 +29,20 @@ export function createPinEditor(
   let applying = false;
   let framing: Promise<void> = Promise.resolve();
 
-  let lookup = new AbortController();
-  let resting: ReturnType<typeof setTimeout> | undefined;
-
   let listened: RendererMap | FlatMap | null = null;
   let sizes: ResizeObserver | null = null;
+
+  const place = createPinPlace(subject, {
+    async settle(stale) {
+      await framing;
+      const point = stale() ? null : getPoint();
+      if (point) settled = point;
+      return point;
+    },
+    getPoint,
+    lookupStreet: async (fix, signal) => map?.lookupPickupStreet?.(fix, signal),
+    report,
+  });
 
   /** Binds the present booking map; the screen has been shown and has come to rest. */
   function enter(): void {
@@ -93,8 +65,8 @@ export function createPinEditor(
 
   /** The map loader is missing: an address that was searched for can still be confirmed, nothing can be pointed at. */
   function withoutMap(): void {
-    chosen = edited;
-    if (chosen) check();
+    chosen = subject.edited;
+    if (chosen) place.check();
     else report({text: NO_MAP, point: null});
   }
 
@@ -121,7 +93,7 @@ export function createPinEditor(
     moving = false;
     frame = next;
     placeFoot();
-    check();
+    place.check();
     framing = applyFrame(map, version);
   }
 
@@ -131,7 +103,7 @@ export function createPinEditor(
       await scene.ready.catch(async () => {
         if (latest()) report({text: NO_MAP, point: null});
         await scene.whenStarted();
-        if (latest()) check();
+        if (latest()) place.check();
       });
       if (!latest()) return;
       const flat = scene.getFlatMap();
@@ -202,7 +174,7 @@ export function createPinEditor(
     const byHand = map?.getFlatMap() || ('originalEvent' in event && event.originalEvent);
     if (applying || !byHand || !current()) return;
     moving = true;
-    uncheck();
+    place.leave();
   }
 
   function moveEnded(): void {
@@ -212,7 +184,7 @@ export function createPinEditor(
     moving = false;
     if (byHand) {
       settled = getPoint() ?? settled;
-      check();
+      place.check();
       reframe(); // the sheet may have grown meanwhile
     } else if (replaced || !samePinPoint(getPoint(), settled)) {
       frame = null;
@@ -220,87 +192,8 @@ export function createPinEditor(
     }
   }
 
-  // What stands at the point
-
-  function uncheck(): void {
-    clearTimeout(resting);
-    lookup.abort();
-    lookup = new AbortController();
-    report({text: 'Проверяваме адреса…', point: null});
-  }
-
-  function check(): void {
-    uncheck();
-    const {signal} = lookup;
-    resting = setTimeout(() => void look(signal), REST);
-  }
-
-  async function look(signal: AbortSignal): Promise<void> {
-    await framing;
-    const point = signal.aborted ? null : getPoint();
-    if (!point) return;
-    settled = point;
-
-    const answer = await addressAt(point, signal);
-    if (signal.aborted || !samePinPoint(point, getPoint())) return;
-    if (answer?.in_service_area !== true) {
-      const text = answer ? 'Адресът е извън зоната на обслужване.' : 'Премести маркера и опитай пак.';
-      report({text, point: null});
-      return;
-    }
-    if (landmark && metresBetween(point, landmark) < 1) {
-      report({text: 'Премести маркера от обекта до мястото за спиране.', point: null});
-      return;
-    }
-
-    const onEdited = samePinPoint(point, edited);
-    const found = describe(point, labelAt(answer.address ?? '', onEdited));
-    report(found);
-    if (onEdited && gpsFix) void refineStreet(found, signal);
-  }
-
-  async function addressAt({lat, lng}: LatLng, signal: AbortSignal): Promise<ReverseAnswer | null> {
-    const purpose = target === 'pickup' && !saving ? 'pickup' : 'destination';
-    const query = new URLSearchParams({
-      lat: String(lat),
-      lng: String(lng),
-      purpose,
-      ...(landmark && {label: 'street'}),
-    });
-    return limited(signal, limit => ask('GET', `/api/geo/reverse?${query}`, {signal: limit, read: addressFrom}));
-  }
-
-  function labelAt(address: string, onEdited: boolean): string {
-    if (!onEdited) return address;
-    const own = landmark ? '' : bookingPlace(edited, '');
-    if (own && own !== MY_LOCATION_LABEL) return own;
-    return gpsFix ? pickupAddressAtFix(address, gpsFix) : address;
-  }
-
-  function describe({lat, lng}: LatLng, address: string): Report & {point: ValidatedPoint} {
-    const text = bookingPlace({address}, UNNAMED[target]);
-    const name = landmark?.name?.trim();
-    if (!landmark) return {text, point: {lat, lng, address: address.trim() ? address : text}};
-    const stop = bookingPlace({address}, 'Избрано място за слизане');
-    return {
-      text,
-      point: {lat, lng, address: name && name !== stop ? `${name} · ${stop}` : stop, ...(name && {name})},
-    };
-  }
-
-  /** Only the label gets better; the point stays as it was checked. */
-  async function refineStreet({point}: {point: ValidatedPoint}, signal: AbortSignal): Promise<void> {
-    const vague = point.address === MY_LOCATION_LABEL || point.address.startsWith('Точка до ');
-    if (!vague || !gpsFix) return;
-    const street = await limited(signal, async limit => map?.lookupPickupStreet?.(gpsFix, limit));
-    if (!street || signal.aborted || !samePinPoint(point, getPoint())) return;
-    const address = `Близо до ${street}`;
-    report({text: address, point: {...point, address}});
-  }
-
   function dispose(): void {
-    clearTimeout(resting);
-    lookup.abort();
+    place.stop();
     map?.off('moveend', moveEnded);
     listened?.off('movestart', moveStarted);
     sizes?.disconnect();
@@ -311,7 +204,7 @@ export function createPinEditor(
 
   /** Asks again about a place that the server could not be asked about. */
   function retry(): void {
-    if (getPoint()) check();
+    if (getPoint()) place.check();
   }
 
   return {enter, resize: () => reframe(), getPoint, retry, dispose};
@@ -319,36 +212,7 @@ export function createPinEditor(
 
 export type PinEditor = ReturnType<typeof createPinEditor>;
 
-const UNNAMED: Record<PinTarget, string> = {
-  pickup: 'Избрано място за вземане',
-  dropoff: 'Избрана дестинация',
-  stop: 'Избрана междинна спирка',
-};
-
 function measurePinFrame(): PinFrame | null {
   const box = (id: string) => element(id).getBoundingClientRect();
   return pinFrame(box('mobility-map-root'), box('pin-sheet'), box('btn-pin-back'));
-}
-
-function metresBetween(pin: LatLng, place: LatLng): number {
-  const eastward = (place.lng - pin.lng) * Math.cos((pin.lat * Math.PI) / 180);
-  return Math.hypot(place.lat - pin.lat, eastward) * METRES_PER_DEGREE;
-}
-
-/** The answer of one lookup; null when it failed, took too long or is no longer wanted. */
-async function limited<Answer>(
-  signal: AbortSignal,
-  ask: (limit: AbortSignal) => Promise<Answer | null | undefined>,
-): Promise<Answer | null> {
-  const lookup = new AbortController();
-  const abort = () => lookup.abort();
-  signal.addEventListener('abort', abort);
-  try {
-    return (await soon(ask(lookup.signal), LOOKUP_LIMIT)) ?? null;
-  } catch {
-    return null;
-  } finally {
-    abort();
-    signal.removeEventListener('abort', abort);
-  }
 }

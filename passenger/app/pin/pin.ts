@@ -14,7 +14,8 @@ import {renderHomePickup} from '../home/pickup-card.ts';
 import {confirmDestinationEdit} from '../ride/ride-changes.ts';
 import {go} from '../screen-table.ts';
 import {type AutomaticPickup, booking, type GpsObservation, type PinTarget, passengerSession, shell} from '../state.ts';
-import {createPinEditor, type PinEditor, type PinSubject, samePinPoint, type ValidatedPoint} from './pin-editor.ts';
+import {createPinEditor, type PinEditor} from './pin-editor.ts';
+import {type PinSubject, samePinPoint, type ValidatedPoint} from './pin-place.ts';
 
 export interface PinOptions {
   gpsFix?: GpsObservation | null;

@@ -1,26 +1,23 @@
 import type {ApiClient} from '../lib/api-client.ts';
-import type {RideUpdateLeaseRequest} from '../records.ts';
 import {
   capabilityOf,
   isCanonical,
-  isIdentifier,
   isUUID,
   leaseFrom,
   type NativeRideUpdateCapability,
   type NativeRideUpdateContext,
   type NativeRideUpdatesBridge,
   ownerOf,
-  pointerFrom,
   type RideUpdatePointer,
   type Role,
   scopeOf,
 } from './lease.ts';
+import {createLeaseDesk, leaseRequest, UNCONNECTED} from './lease-desk.ts';
+import {createLeaseMemory} from './lease-memory.ts';
 import {requestUUID} from './request-uuid.ts';
-
-const LEASE_PATH = '/api/native-updates/lease';
+import {createAlarm} from './timers.ts';
 
 const WAIT = {
-  server: 12_000, // ms for a lease
   service: 30_000, // ms until the service has confirmed one
   bridge: 30_000, // ms without a bridge, while the shell loads the page anew
   retry: 30_000, // ms after a failure, for whatever begins without a tap
@@ -28,7 +25,6 @@ const WAIT = {
 };
 
 const UNCONFIRMED = 'Връзката за известия не е потвърдена. Опитай отново.';
-const UNCONNECTED = 'Известията не са свързани. Опитай отново.';
 
 export type NativeRideUpdateStatus =
   | 'unknown'
@@ -119,45 +115,24 @@ export function create({
   cancel = timer => clearTimeout(timer),
 }: Options) {
   const canonical = isCanonical(origin);
-  const pointerKey = `kx_native_ride_updates_${appRole}`;
-  const declinedKey = `${pointerKey}_declined`;
+  const timers = {now, schedule, cancel};
+  const memory = createLeaseMemory(storage, origin, appRole);
+  const desk = createLeaseDesk(api, timers);
 
   /** The lease that the service was given, by this page or by an earlier load of it. */
-  let held = pointerFrom(stored(pointerKey), origin, appRole);
+  let held = memory.lease();
   /** It is this page's: handed over here, or recognised in the running service. */
   let owned = false;
   let asking: Asking | null = null;
   /** What the passenger has switched off; no tap elsewhere may switch it on again. */
-  let declined = stored(declinedKey);
+  let declined = memory.declined();
   /** Raised by every request and every end: what belongs to an earlier one changes nothing. */
   let generation = 0;
   let retryAt = 0;
   let last: NativeRideUpdateStatus = 'unknown';
   let published = '';
-  const watch = createAlarm();
-  const bridgeGap = createAlarm();
-
-  /** Checks at one moment; setting the same moment again changes nothing. */
-  function createAlarm() {
-    const alarm = {due: null as number | null, set, stop};
-    let timer: unknown;
-
-    function set(moment: number): void {
-      if (moment === alarm.due) return;
-      stop();
-      alarm.due = moment;
-      wait(moment);
-    }
-    function wait(moment: number): void {
-      // a timer may be a little early
-      timer = schedule(() => (now() < moment ? wait(moment) : check()), Math.max(1, moment - now()));
-    }
-    function stop(): void {
-      if (alarm.due !== null) cancel(timer as never);
-      alarm.due = null;
-    }
-    return alarm;
-  }
+  const watch = createAlarm(timers, check);
+  const bridgeGap = createAlarm(timers, check);
 
   // The parties
 
@@ -188,45 +163,15 @@ export function create({
 
   /** Only the one to whom a lease was granted can give it back. */
   function revoke(leaseId: unknown, base: string): void {
-    if (!isIdentifier(leaseId) || present().base !== base) return;
-    void api.request('DELETE', LEASE_PATH, {lease_id: leaseId}).catch(() => {});
+    if (present().base === base) desk.giveBack(leaseId);
   }
 
   const lacksGps = (able: NativeRideUpdateCapability, context: NativeRideUpdateContext) =>
     appRole === 'driver' && !(able.driver_gps_active === true && context.gpsActive === true);
 
-  // What is remembered on the device
-
-  function stored(key: string): string | null {
-    try {
-      return storage?.getItem(key) ?? null;
-    } catch {
-      return null;
-    }
-  }
-
-  function store(key: string, value: string | null): void {
-    try {
-      if (value === null) storage?.removeItem(key);
-      else storage?.setItem(key, value);
-    } catch {
-      // then it lives as long as the page
-    }
-  }
-
-  /** Without a lease the stored one goes, unless it is a newer one of another tab. */
-  function savePointer(lease: RideUpdatePointer | null, requestId?: string): void {
-    if (lease) {
-      store(pointerKey, JSON.stringify(lease));
-      return;
-    }
-    const saved = pointerFrom(stored(pointerKey), origin, appRole);
-    if (!saved || !requestId || saved.requestId === requestId) store(pointerKey, null);
-  }
-
   function decline(key: string | null): void {
     declined = key;
-    store(declinedKey, key);
+    memory.decline(key);
   }
 
   // What is known of it outside
@@ -270,7 +215,7 @@ export function create({
     owned = false;
     watch.stop();
     bridgeGap.stop();
-    savePointer(null, old?.requestId);
+    memory.forget(old?.requestId);
     if (old) {
       tell('stop', old.requestId);
       revoke(old.leaseId, old.base);
@@ -388,7 +333,12 @@ export function create({
     };
     let leaseId: unknown;
     try {
-      const answer = await askServer(mine, context);
+      // a lease that comes too late is given back: nobody would ever use it
+      const request = desk.ask(leaseRequest(appRole, installationId, context), late =>
+        revoke(Object(late).lease_id, base),
+      );
+      mine.cancel = request.giveUp;
+      const answer = await request.answer;
       leaseId = Object(answer).lease_id;
       if (!stands()) {
         revoke(leaseId, base);
@@ -427,48 +377,11 @@ export function create({
     }
   }
 
-  /** A lease that comes too late is given back: nobody would ever use it. */
-  function askServer(mine: Asking, context: NativeRideUpdateContext): Promise<unknown> {
-    const {rideId, deviceId} = context;
-    const body = {
-      app_role: appRole,
-      installation_id: mine.installationId,
-      notification_consent: true,
-      ...(appRole === 'passenger' ? {ride_id: rideId} : {device_id: deviceId}),
-    } as RideUpdateLeaseRequest;
-    return new Promise((resolve, reject) => {
-      let over = false;
-      const finish = () => {
-        over = true;
-        cancel(deadline as never);
-      };
-      const deadline = schedule(() => {
-        over = true;
-        reject(new Error(UNCONNECTED));
-      }, WAIT.server);
-      mine.cancel = () => {
-        finish();
-        resolve(null);
-      };
-      api.post(LEASE_PATH, body).then(
-        answer => {
-          if (over) revoke(Object(answer).lease_id, mine.base);
-          else finish();
-          resolve(answer);
-        },
-        failure => {
-          finish();
-          reject(failure);
-        },
-      );
-    });
-  }
-
   function handOver(envelope: object, lease: RideUpdatePointer): boolean {
     const previous = owned ? held : null;
     held = lease;
     owned = true;
-    savePointer(lease);
+    memory.keep(lease);
     arm();
     let taken = true;
     try {
@@ -510,7 +423,7 @@ export function create({
     else if (status === 'offline' || (status === 'active' && able.acknowledged === true)) {
       if (status === 'active') lease.acknowledged = true;
       lease.status = status === 'offline' || able.status === 'offline' ? 'offline' : 'active';
-      savePointer(lease);
+      memory.keep(lease);
       arm();
       publish(statusOf(lease));
     }

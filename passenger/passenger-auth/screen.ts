@@ -7,12 +7,13 @@ import {createLegalDialog} from './contact-legal.ts';
 import {createElements} from './elements.ts';
 import {create, type IdentityFlow} from './flow.ts';
 import {isVerification} from './flow-state.ts';
+import {bindFormControls} from './form-controls.ts';
 import {clearGoogleLogin, createGoogleSignIn} from './google.ts';
 import {createKeyboardRoom} from './keyboard-room.ts';
 import type {Surroundings} from './native-shell.ts';
 import {createPainter} from './painter.ts';
+import {createSecrets} from './secrets.ts';
 import {travelSheet} from './sheet-travel.ts';
-import {createSurnameCheck} from './surname-check.ts';
 
 interface MountOptions {
   root: HTMLElement | null;
@@ -34,11 +35,9 @@ export function mount({
 }: MountOptions): IdentityFlow | null {
   if (!root || !api) return null;
   const elements = createElements(root);
-  const {get, value, fill} = elements;
+  const {get} = elements;
   if (!get('identity-phone-form') || !get('identity-feedback')) return null;
 
-  /** The button that asked for the running request, where it is not a form's own. */
-  let pressed: HTMLElement | null = null;
   let entered = false; // the session is being opened; the form stays as it is until the screen changes
   const shown = () => root.classList.contains('visible');
   const open = () => shown() && root.dataset['welcomeMode'] === 'auth';
@@ -59,9 +58,7 @@ export function mount({
     onLegalChange: () => legal.close(),
     onStep(step, entered) {
       if (step !== 'google_redirect') google.drop();
-      if (!entered) return;
-      localSurname.clear();
-      surname.clear();
+      if (entered) controls.clearComplaints();
     },
   });
   const busy = () => painter.last?.busy === true;
@@ -71,6 +68,7 @@ export function mount({
     () => visible() && painter.last !== null && !busy() && isVerification(painter.last.step),
   );
   const legal = createLegalDialog(() => painter.last?.config ?? null);
+  const clearSecrets = createSecrets(elements, () => haptic('selection'));
   const measure = createKeyboardRoom(root, shown);
 
   const flow = create({
@@ -85,8 +83,7 @@ export function mount({
       if (resized && !('authArriving' in root.dataset)) travelSheet(root, paint);
       else paint();
       if (!state.configLoading) arrive();
-      pressed?.setAttribute('aria-busy', String(state.busy));
-      if (!state.busy) pressed = null;
+      controls.showBusy(state.busy);
     },
     onAuthenticated(grant) {
       entered = true;
@@ -100,7 +97,10 @@ export function mount({
       }
     },
     getSessionIdentity,
-    clearSecrets,
+    clearSecrets() {
+      clearSecrets();
+      codeField.clear();
+    },
     clearConsents() {
       for (const id of ['identity-terms', 'identity-privacy']) {
         const box = get<HTMLInputElement>(id);
@@ -121,119 +121,8 @@ export function mount({
     onLinked: onGoogleLinked,
   });
 
-  // ---------- passwords ----------
-
-  const toggles = elements.all('[data-identity-password-toggle]');
-
-  function reveal(toggle: HTMLElement, shown: boolean) {
-    const field = get<HTMLInputElement>(toggle.dataset['identityPasswordToggle'] ?? '');
-    if (field) field.type = shown ? 'text' : 'password';
-    toggle.ariaPressed = String(shown);
-    toggle.textContent = shown ? 'Скрий' : 'Покажи';
-  }
-
-  function clearSecrets() {
-    for (const field of elements.all<HTMLInputElement>('[data-identity-secret]')) field.value = '';
-    for (const toggle of toggles) reveal(toggle, false);
-    codeField.clear();
-    fill('identity-email-login-address', '');
-  }
-
-  for (const toggle of toggles) {
-    toggle.addEventListener('click', () => {
-      reveal(toggle, toggle.ariaPressed !== 'true');
-      haptic('selection');
-    });
-  }
-
-  // ---------- forms and buttons ----------
-
   const forgetGoogle = () => clearGoogleLogin(global);
-  const localSurname = createSurnameCheck(elements, 'identity-local-last', 'identity-local-last-error');
-  const surname = createSurnameCheck(elements, 'identity-last-name', 'identity-last-name-error');
-  const ticked = (id: string) => get<HTMLInputElement>(id)?.checked === true;
-
-  const forms: Record<string, () => unknown> = {
-    'identity-phone-form'() {
-      forgetGoogle();
-      return flow.submitPhone(value('login-phone'));
-    },
-    'identity-email-login-form': () => flow.requestEmailLogin(value('identity-email-login-address')),
-    'identity-local-login-form': () =>
-      flow.localLogin({
-        login_name: value('identity-local-login-name'),
-        password: value('identity-local-login-password'),
-      }),
-    'identity-local-register-form': () =>
-      localSurname.passes() &&
-      flow.localRegister({
-        first_name: value('identity-local-first'),
-        last_name: value('identity-local-last'),
-        contact_phone: value('identity-local-contact'),
-        login_name: value('identity-local-name'),
-        password: value('identity-local-password'),
-      }),
-    'identity-guest-form': () =>
-      flow.startGuest({first_name: value('identity-guest-name'), contact_phone: value('identity-guest-phone')}),
-    'identity-password-form': () => flow.signIn(value('identity-password')),
-    'identity-registration-form': () =>
-      surname.passes() &&
-      flow.register({
-        first_name: value('identity-first-name'),
-        last_name: value('identity-last-name'),
-        email: value('identity-email'),
-        password: value('identity-registration-password'),
-        phone: value('identity-google-phone'),
-        accepted_terms: ticked('identity-terms'),
-        acknowledged_privacy: ticked('identity-privacy'),
-      }),
-    'identity-verification-form': () => flow.verify(value('identity-code')),
-    'identity-reset-form': () => flow.resetPassword(value('identity-new-password')),
-  };
-  for (const [id, submit] of Object.entries(forms)) {
-    get(id)?.addEventListener('submit', event => {
-      event.preventDefault();
-      if (busy()) return;
-      pressed = null;
-      submit();
-    });
-  }
-
-  function leaveStep() {
-    forgetGoogle();
-    google.drop();
-    flow.back();
-  }
-
-  function openGuest() {
-    forgetGoogle();
-    if (!value('identity-guest-phone')) fill('identity-guest-phone', value('login-phone'));
-    void flow.openGuest();
-  }
-
-  const buttons: Record<string, () => unknown> = {
-    'identity-email-login-open'() {
-      forgetGoogle();
-      fill('identity-email-login-address', '');
-      flow.openEmailLogin();
-    },
-    'identity-guest-open': openGuest,
-    'identity-guest-password': openGuest,
-    'identity-google': google.start,
-    'identity-google-existing': google.start,
-    'identity-google-only-retry': flow.loadConfig,
-    'identity-check-availability': flow.loadConfig,
-    'identity-back': leaveStep,
-    'identity-google-cancel': leaveStep,
-    'identity-resend': flow.resend,
-    'identity-recover': flow.recover,
-  };
-  for (const [id, press] of Object.entries(buttons)) {
-    get(id)?.addEventListener('click', () => {
-      pressed = get(id);
-      press();
-    });
-  }
+  const controls = bindFormControls({elements, flow, google, forgetGoogle, busy});
 
   // Whoever opens the entry wants to type.
   const entry = get<HTMLDetailsElement>('identity-phone-entry');
@@ -248,10 +137,6 @@ export function mount({
   for (const link of elements.all<HTMLAnchorElement>('[data-identity-legal]')) {
     link.addEventListener('click', event => legal.open(event, link));
   }
-
-  // The older sign-in gives its button away; here it only submits the form.
-  const send = get('btn-send-otp');
-  if (send) send.onclick = null;
 
   // ---------- when the form comes and goes ----------
 
@@ -316,7 +201,7 @@ export function mount({
     if (!loaded || !byUserName || api.accessToken || step !== 'phone') return;
     if (config?.local.available === true) flow.openLocal('local_login');
   });
-  pressed = get('identity-google');
+  controls.returnFromGoogle();
   google.receiveReturn();
   return flow;
 }

@@ -30,7 +30,7 @@ export interface Bench {
   openPage(options?: {phone?: string; small?: boolean}): Promise<Page>;
 }
 
-export interface BenchSection {
+interface BenchSection {
   title: string;
   measure(bench: Bench): Promise<Figure[]>;
 }

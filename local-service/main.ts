@@ -33,7 +33,7 @@ import {registerTown} from './town.ts';
 
 const TICK = 100; // ms
 
-export interface ServiceOptions {
+interface ServiceOptions {
   /** Folder of the built client. */
   client: string;
   /** 0 takes any free port. */

@@ -22,13 +22,13 @@ export interface ErrorAnswer {
   code?: string;
 }
 
-export interface OkAnswer {
+interface OkAnswer {
   ok: true;
 }
 
 // Places
 
-export interface Provenance {
+interface Provenance {
   coordinate_basis?: 'object_centroid' | 'street_segment' | 'address' | 'entrance';
   source_url?: string;
 }
@@ -66,10 +66,6 @@ export interface ReverseAnswer {
 export interface DestinationDistancesAnswer {
   /** One for each asked destination, in its order. */
   distances_m: (number | null)[];
-}
-
-export interface NearbyAnswer {
-  count: number;
 }
 
 export interface PickupAccessRequest {
@@ -279,7 +275,7 @@ export interface LegalDocument {
 // Rides
 
 export type LiveRideStatus = 'searching' | 'assigned' | 'waiting' | 'in_progress';
-export type FinishedRideStatus = 'completed' | 'cancelled' | 'no_show';
+type FinishedRideStatus = 'completed' | 'cancelled' | 'no_show';
 export type RideStatus = LiveRideStatus | FinishedRideStatus;
 export type PaymentMethod = 'cash' | 'card_online' | 'corporate';
 
@@ -372,7 +368,7 @@ export interface QuoteRequest {
   vehicle_pickup_token?: string;
 }
 
-export interface EstimateOption {
+interface EstimateOption {
   category: string;
   cars_nearby?: number;
   pickup_eta_s?: number | null;
@@ -566,13 +562,6 @@ export interface Card {
   id: Id;
   brand: string;
   last4: string;
-}
-
-export interface CardRequest {
-  number: string;
-  exp_month: number;
-  exp_year: number;
-  cvc: string;
 }
 
 export interface FareView {

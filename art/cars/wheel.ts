@@ -3,7 +3,7 @@ import {clamp, type Point2} from './curves.ts';
 import {join, type Mesh, moved, smoothed} from './mesh.ts';
 import {box, lathe, solid} from './solids.ts';
 
-export interface WheelParts {
+interface WheelParts {
   tyre: Mesh;
   alloy: Mesh;
   /** Barrel, brake and everything else that is dark behind the spokes. */

@@ -42,7 +42,7 @@ interface Segment {
   to: Node;
 }
 
-export interface Foothold {
+interface Foothold {
   segment: Segment;
   spot: Spot;
   /** Share of the segment. */

@@ -77,7 +77,7 @@ const SQUARES = `
 24.75335 42.14432 80 30 30 grass
 24.75374 42.15085 75 34 32 grass`;
 
-export interface Site {
+interface Site {
   name: string;
   buildings: Building[];
 }

@@ -68,7 +68,7 @@ export interface Block {
   green?: boolean;
 }
 
-export type GroundKind = (typeof GROUNDS)[number]['kind'] | 'water' | 'country' | 'green';
+type GroundKind = (typeof GROUNDS)[number]['kind'] | 'water' | 'country' | 'green';
 
 export interface Ground {
   kind: GroundKind;

@@ -4,7 +4,7 @@ import type {Employer} from '../employer.ts';
 import {Refusal} from '../refusal.ts';
 
 /** `guest` gave a name and a contact phone only; `local` signs in with a user name that nothing proves. */
-export type AccountKind = 'full' | 'guest' | 'local';
+type AccountKind = 'full' | 'guest' | 'local';
 
 export interface PassengerAccount {
   id: string;

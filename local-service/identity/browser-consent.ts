@@ -17,7 +17,7 @@ interface Identity {
 }
 
 /** The people whom the simulated consent page offers. */
-export const IDENTITIES: Identity[] = [
+const IDENTITIES: Identity[] = [
   {email: 'ivan.georgiev@example.com', first_name: 'Иван', last_name: 'Георгиев', note: 'има профил и влиза веднага'},
   {email: 'elena.koleva@example.com', first_name: 'Елена', last_name: 'Колева', note: 'още няма профил'},
   {

@@ -16,7 +16,7 @@ let shown = {from: 0, to: 0, since: 0, duration: 0};
 let running: Animation[] = [];
 
 /** How much of the way is done, 0 to 1, measured by the time that is left against the first estimate. */
-export function approachProgress(eta: number | null, first: number | null): number | null {
+function approachProgress(eta: number | null, first: number | null): number | null {
   if (eta === null) return null;
   if (eta <= NEAR) return clamp(0.8 + 0.2 * (1 - eta / NEAR), 0.8, 1);
   const whole = Math.max(eta, first ?? eta);

@@ -12,7 +12,7 @@ let generation = 0;
 /** The sheet is on its way out. */
 let closing = false;
 
-export function openActiveDetails(): void {
+function openActiveDetails(): void {
   generation++;
   closing = false;
   const dialog = sheet();

@@ -37,7 +37,7 @@ export const ride = (change: Partial<RideRecord> = {}): RideRecord => ({
 });
 
 /** Every call to a ride's map, and what the map may report. */
-export interface FakeScene {
+interface FakeScene {
   options: RideSceneOptions;
   calls: [name: string, ...args: unknown[]][];
   /** What calls answer; everything else answers nothing. */

@@ -142,7 +142,7 @@ export interface ProtectedOwner {
   destroy(): void;
 }
 
-export interface MapResourceStats {
+interface MapResourceStats {
   coldLimitBytes: number;
   localCacheEstimatedBytes: number;
   workerReservedBytes: number;

@@ -106,7 +106,7 @@ const ACCOUNT: Shape = {
 };
 
 /** A place on the ground with a name to show. */
-export function placeFrom(value: unknown): BookingPoint | null {
+function placeFrom(value: unknown): BookingPoint | null {
   const place = fitted(value, POINT) as BookingPoint | undefined;
   if (place?.lat === undefined || place.lng === undefined || typeof place.address !== 'string') return null;
   const access = place.dropoff_access;

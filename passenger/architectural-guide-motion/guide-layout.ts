@@ -1,7 +1,7 @@
 import {type GuideContext, guideContext} from './guide-pose.ts';
 import {guideRoadSamples, type RoadSample} from './guide-road.ts';
 
-export interface GuideBuilding {
+interface GuideBuilding {
   x: number;
   z: number;
   width: number;

@@ -4,7 +4,7 @@ import {GUIDE_REAR_AXLE_OFFSET, GUIDE_ROUTE_LENGTH, guideRoadPose} from './guide
 export type GuideContext = 'request' | 'arrival' | 'identify' | 'journey';
 export type Point3 = readonly [x: number, y: number, z: number];
 
-export interface GuideCamera {
+interface GuideCamera {
   position: Point3;
   target: Point3;
   /** Degrees from bottom to top. */

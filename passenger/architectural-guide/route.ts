@@ -8,7 +8,7 @@ import {
 } from '../architectural-guide-motion/architectural-guide-motion.ts';
 
 /** The part of a route that is seen: shares of its length, a little beyond both ends where all of it is. */
-export interface RouteWindow {
+interface RouteWindow {
   start: {value: number};
   end: {value: number};
 }

@@ -2,7 +2,7 @@ export * from './boarding-pose.ts';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** A point is inside where `a x + b y + c z + d` is not negative. */
-export type DoorPlane = readonly [a: number, b: number, c: number, d: number];
+type DoorPlane = readonly [a: number, b: number, c: number, d: number];
 
 /**
  * The right rear door lies inside all of these planes. Metres, y up, z ahead, the car's left at positive x. The first

@@ -15,7 +15,7 @@ const LONGEST_STEP = 100; // ms by which one frame moves the picture on
 
 export type StageOptions = Partial<BoardingSceneOptions> & {modelUrl: string; modelBytes?: ArrayBuffer | null};
 
-export interface BoardingStageApi extends BoardingSceneApi {
+interface BoardingStageApi extends BoardingSceneApi {
   /** What the renderer has compiled, and what the first frame had to compile by itself: that should be nothing. */
   debugPrograms(): {
     beforeFirst: number | null;

@@ -1,7 +1,7 @@
 import type {Id, RideRecord, RideStatus} from '../../shared/records.ts';
 
 /** `preparing` waits for a stage that can drive off; in `map` the ride's map has the view and the window dissolves. */
-export type BoardingPhase = 'closed' | 'boarding' | 'preparing' | 'departing' | 'map';
+type BoardingPhase = 'closed' | 'boarding' | 'preparing' | 'departing' | 'map';
 
 /** What the window is to show. */
 export interface BoardingView {
@@ -271,5 +271,3 @@ export function createController(hooks: BoardingHooks = {}) {
     state: () => ({phase, status, identity: key}),
   };
 }
-
-export type BoardingController = ReturnType<typeof createController>;

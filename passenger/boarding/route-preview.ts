@@ -2,7 +2,7 @@ import type {LatLngPair} from '../../shared/records.ts';
 
 type Spot = [x: number, y: number];
 
-export interface RoutePreview {
+interface RoutePreview {
   /** Outline of the drawing, for a `path`. */
   path: string;
   from: Spot;

@@ -23,7 +23,7 @@ const PANELS = [
 ] as const;
 
 /** Soft boxes around a car. It is never drawn on the screen: it is baked once into what the car's paint reflects. */
-export class HeroStudioRig extends Scene {
+class HeroStudioRig extends Scene {
   readonly #mask = softEdges();
 
   constructor(background: Texture | Color | null) {

@@ -10,7 +10,7 @@ export {heroPresentationPixelRatio} from './pixel-ratio.ts';
 const REFLECTION_HEIGHT = -0.012;
 
 /** Where along the road the car is; the road fades with the distance from it. */
-export interface RoadFocus {
+interface RoadFocus {
   value: number;
 }
 
@@ -112,7 +112,7 @@ const ROAD_MIRROR = {
     }`,
 };
 
-export type HeroRoadReflection = Reflector & {
+type HeroRoadReflection = Reflector & {
   material: ShaderMaterial & {uniforms: Record<'uHeroReflectionStrength' | 'uHeroRoadFocus', {value: number}>};
 };
 

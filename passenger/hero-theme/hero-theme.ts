@@ -1,6 +1,6 @@
 import type {Theme} from '../../shared/lib/page.ts';
 
-export interface HeroTheme {
+interface HeroTheme {
   /** `weight` runs from 0, dark, to 1, light. */
   state(): {name: Theme; weight: number; transitioning: boolean};
   /** Answers whether the request changes anything. Without `immediate` the scene eases over to it. */

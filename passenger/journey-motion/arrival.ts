@@ -182,5 +182,3 @@ interface Path {
   closing: boolean;
   after?: Work | undefined;
 }
-
-export type ArrivalMotion = ReturnType<typeof createArrival>;

@@ -15,7 +15,7 @@ const UNSEEN = 2500; // ms that it waits for the car
 const CREDITS = '#mobility-map-root .map-credit-line';
 
 /** How the ride panel moves, for the light that moves with it. */
-export interface PanelMove {
+interface PanelMove {
   /** Viewport y where the panel will rest. */
   top: number;
   timing: KeyframeAnimationOptions;

@@ -28,7 +28,7 @@ const SCREENS = `
 <section class="screen account-screen" id="s-wallet"><div class="account-wrap"></div></section>`;
 
 /** Where the sheets rest: viewport y of their tops. */
-export const TOPS: Record<string, number> = {
+const TOPS: Record<string, number> = {
   'passenger-booking-dock': 500,
   'searching-sheet': 460,
   'options-sheet': 300,

@@ -7,7 +7,7 @@ import {createProgress} from './progress.ts';
 import {FlowLapsed, LAPSED, messageOf, REFUSALS, SAY, wrongInput} from './refusals.ts';
 import {type Answer, codeIn, flowIn, profileIn, sessionIn, stepIn} from './server-answer.ts';
 
-export type FlowHaptic = 'selection' | 'confirm' | 'reject';
+type FlowHaptic = 'selection' | 'confirm' | 'reject';
 export type Fields = Record<string, unknown>;
 
 export interface FlowCoreOptions extends Partial<Timers> {

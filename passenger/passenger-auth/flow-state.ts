@@ -4,8 +4,7 @@ import type {Input} from './input.ts';
 export type FlowStep = 'phone' | 'authenticated' | ServerStep;
 
 /** The sign-in configuration as the screen reads it: its parts are always there, empty when the server sent none. */
-export type FlowConfig = PassengerAuthConfig &
-  Required<Pick<PassengerAuthConfig, 'legal' | 'google' | 'guest' | 'local'>>;
+type FlowConfig = PassengerAuthConfig & Required<Pick<PassengerAuthConfig, 'legal' | 'google' | 'guest' | 'local'>>;
 
 /** An identity that Google has confirmed and that has no account yet. */
 export interface GoogleProfile {

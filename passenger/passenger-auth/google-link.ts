@@ -8,7 +8,7 @@ import type {GoogleMode} from './ways/google.ts';
 
 const BASE = '/api/auth/passenger';
 
-export interface LinkState {
+interface LinkState {
   loading: boolean;
   busy: boolean;
   /** Null until the server has said. */

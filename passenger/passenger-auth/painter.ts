@@ -49,8 +49,6 @@ function readState(state: IdentityFlowState, global: Surroundings) {
 
 type Reading = ReturnType<typeof readState>;
 
-export type Painter = ReturnType<typeof createPainter>;
-
 /** Shows each state of the flow on the sign-in form. A tick of the clock repaints the countdowns only. */
 export function createPainter({root, elements, global, onLegalChange, onStep}: PainterOptions) {
   const {get, show, enable, say, fill} = elements;

@@ -12,14 +12,14 @@ const WORST_ACCURACY = 40; // m
 const TILE_DESCRIPTION = /^\/map-tiles\/plovdiv\/[0-9a-f]{16}\/tilejson\.json$/;
 const NOT_FOR_CARS = new Set<unknown>(['path', 'steps', 'track', 'cycleway']);
 
-export interface PickupFix {
+interface PickupFix {
   lat: number;
   lng: number;
   /** metres */
   accuracy: number;
 }
 
-export interface StreetLookupOptions {
+interface StreetLookupOptions {
   signal?: AbortSignal | undefined;
   request?: (address: string, options: RequestInit) => Promise<Pick<Response, 'ok' | 'arrayBuffer'>>;
 }

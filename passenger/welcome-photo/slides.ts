@@ -1,4 +1,4 @@
-export interface Slide {
+interface Slide {
   title: string;
   description: string;
   /** What the picture says to those who don't see it. */

@@ -2,7 +2,7 @@
 const DECIDED = 6; // px after which a finger's direction counts
 const KEY_STEP = 8;
 
-export interface OrbitState {
+interface OrbitState {
   /** Degrees, within the limit to both sides. */
   offset: number;
   canTurnLeft: boolean;

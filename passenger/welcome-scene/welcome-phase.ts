@@ -54,13 +54,13 @@ export type ViewName = keyof typeof VIEWS;
 
 export const isView = (name: string): name is ViewName => Object.hasOwn(VIEWS, name);
 
-export interface PhaseState {
+interface PhaseState {
   name: ViewName;
   pose: ViewPose;
   transitioning: boolean;
 }
 
-export interface WelcomePhase {
+interface WelcomePhase {
   state(): PhaseState;
   /** Turns to another view, from whatever is shown at this moment. Answers whether there is anything to turn to. */
   set(name: string, options?: {immediate?: boolean}): boolean;

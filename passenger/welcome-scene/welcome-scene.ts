@@ -33,7 +33,7 @@ export interface WelcomeScene {
   destroy(): void;
 }
 
-export interface WelcomeSceneOptions {
+interface WelcomeSceneOptions {
   theme?: string;
   /** The first picture with the car stands. */
   onReady?(): void;

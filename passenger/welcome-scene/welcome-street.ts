@@ -52,7 +52,7 @@ const LOOK = {
 };
 
 /** What a frame shows of the street around the car. */
-export interface StreetState {
+interface StreetState {
   /** From 0 in the dark to 1 by day. */
   daylight: number;
   pose: ViewPose;

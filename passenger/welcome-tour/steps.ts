@@ -1,7 +1,7 @@
 // No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import type {ViewName} from '../welcome-scene/welcome-phase.ts';
 
-export interface TourStep {
+interface TourStep {
   phase: ViewName;
   label: string;
   title: string;

@@ -6,7 +6,7 @@ const FRAME = 1 / 30; // s; at most so many frames are drawn
 const LONGEST_STEP = 0.1; // s that the light ages at most after a pause
 const DARK = 0.004; // energy below which nothing is seen
 
-export interface AuraOptions {
+interface AuraOptions {
   /** Light that orbits the middle, or that rises from the lower edge. */
   shape?: 'halo' | 'horizon';
   theme?: Theme;

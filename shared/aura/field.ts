@@ -28,7 +28,7 @@ export interface Box {
   bottom: number;
 }
 
-export interface FieldOptions {
+interface FieldOptions {
   halo: boolean;
   /** px */
   spacing: number;

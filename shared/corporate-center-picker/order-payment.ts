@@ -25,7 +25,7 @@ export interface OrderPaymentDraft {
 }
 
 /** The fields that an order takes over; none for cash. */
-export interface OrderPaymentFields {
+interface OrderPaymentFields {
   payment_method?: 'corporate';
   corporate_cost_center?: CostCenterChoice;
 }

@@ -48,7 +48,7 @@ function drawGridTile(canvas: CanvasRenderingContext2D | null, sharpness: number
   canvas.fillText(corner, 9, 19);
 }
 
-export interface ProviderOptions {
+interface ProviderOptions {
   maxZoom: number;
   /** Markup of the credits. */
   attribution: string;

@@ -48,7 +48,7 @@ export const STATUS_BADGE: Readonly<Record<RideStatus, string>> = Object.freeze(
   no_show: 'gray',
 });
 
-export type RideClass = 'standard' | 'comfort' | 'xl' | 'green';
+type RideClass = 'standard' | 'comfort' | 'xl' | 'green';
 
 /** Ride classes of the driver and dispatcher apps: label and icon name. */
 export const CATEGORY_BG: Readonly<Record<RideClass, {readonly label: string; readonly icon: string}>> = Object.freeze({

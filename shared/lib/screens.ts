@@ -38,7 +38,7 @@ export function show(screenId: string): void {
 }
 
 /** Answers true when it will call `apply` itself, at once or in its first frame. */
-export type ScreenTransition = (screenId: string, apply: () => void, previousScreenId: string) => boolean;
+type ScreenTransition = (screenId: string, apply: () => void, previousScreenId: string) => boolean;
 
 declare global {
   interface PageNames {

@@ -1,7 +1,7 @@
 import {page} from '../page-scope.ts';
 import './ui-motion/contract.ts';
 
-export type ToastType = '' | 'error' | 'success';
+type ToastType = '' | 'error' | 'success';
 
 /** Shows a short message at the top of the page. */
 export function toast(message: string, type: ToastType = '', ms = 3800): void {

@@ -24,7 +24,7 @@ export interface RiderScene {
   whenStarted?(): Promise<unknown>;
 }
 
-export interface RiderGpsOptions {
+interface RiderGpsOptions {
   /** Asked at every paint, so that the layer follows the screen from map to map. */
   getScene: () => RiderScene | null | undefined;
   id?: string;
@@ -38,7 +38,7 @@ export interface RiderGpsOptions {
   onExpire?: () => void;
 }
 
-export interface RiderGps {
+interface RiderGps {
   /** The fix that is shown now; null when this one was not valid. */
   set(value: unknown): GpsObservation | null;
   clear(): void;

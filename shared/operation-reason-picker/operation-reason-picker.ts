@@ -15,7 +15,7 @@ export interface OperationReasonPickerOptions {
   onChange?(reason: OperationReason | null): void;
 }
 
-export interface ReasonChoice {
+interface ReasonChoice {
   reason_id: string;
   reason_version: number;
   reason_note: string;

@@ -26,7 +26,7 @@ const GRIP_LABELS: Record<SheetState, string> = {
 const CONTROLS = 'button, a, input, select, textarea';
 const EDITABLE = `${CONTROLS}, summary, [contenteditable]:not([contenteditable="false"])`;
 
-export interface SheetOptions {
+interface SheetOptions {
   initial?: SheetState;
   /** Called whenever another layout has been applied, just before `sheetchange`. */
   onChange?(state: SheetState): void;

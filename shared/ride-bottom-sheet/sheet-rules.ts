@@ -68,7 +68,7 @@ export function swipeTarget({
   return nextState(from, step, direct);
 }
 
-export const RUBBER = 38; // px that a pull past the end gives way at most
+const RUBBER = 38; // px that a pull past the end gives way at most
 
 /** The height shown for a finger that pulls past the highest or lowest one. */
 export function rubberBand(height: number, min: number, max: number): number {

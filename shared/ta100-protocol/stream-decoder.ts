@@ -11,7 +11,7 @@ import {
   type TaximeterReport,
 } from './frame.ts';
 
-export interface DecodedFrame {
+interface DecodedFrame {
   frame: Uint8Array;
   reading: TaximeterReport;
 }

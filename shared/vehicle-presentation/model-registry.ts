@@ -1,7 +1,7 @@
 import {type FleetModel, recognise, type Vehicle} from './recognition.ts';
 
 /** The files of one car. */
-export interface ModelAssets {
+interface ModelAssets {
   /** The detailed car on the ride map and in the finder. */
   readonly map: string;
   /** The car of the boarding stage, with a rear door that opens and wheels that turn. */
@@ -13,7 +13,7 @@ export interface ModelAssets {
   readonly outline: string;
 }
 
-export interface ModelEntry {
+interface ModelEntry {
   readonly key: string;
   readonly model: string;
   readonly make: string;
@@ -32,7 +32,7 @@ export interface PresentationModel {
   readonly recognized: FleetModel | null;
 }
 
-export interface ModelRegistry {
+interface ModelRegistry {
   resolve(vehicle: Vehicle | string): PresentationModel;
   readonly models: readonly ModelEntry[];
 }

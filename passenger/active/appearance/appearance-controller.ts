@@ -1,14 +1,14 @@
 import type {Theme} from '../types.ts';
 import {plovdivSolarAltitude} from './daylight-weight.ts';
 
-export type ThemePreference = Theme | 'auto';
+type ThemePreference = Theme | 'auto';
 
-export interface AppearanceState {
+interface AppearanceState {
   preference: ThemePreference;
   theme: Theme;
 }
 
-export interface AppearanceOptions {
+interface AppearanceOptions {
   storage?: Pick<Storage, 'getItem' | 'setItem'> | null;
   apply?: (theme: Theme) => void;
   applyBackdrop?: (value: 'off') => void;

@@ -53,7 +53,7 @@ const PROBLEMS = new Map<string | undefined, RoadProblem>([
 ]);
 
 /** The first trouble on the road of the coming car. */
-export interface RoadReport {
+interface RoadReport {
   at: number;
   /** Where the car was when the road was looked at. */
   origin: VehicleFix;

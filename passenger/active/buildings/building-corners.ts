@@ -10,7 +10,7 @@ const EARTH_RADIUS = 6_371_008.8; // m, the mean one that the renderer measures 
 const NEARLY_STRAIGHT = Math.cos((5 * Math.PI) / 180);
 const ARC_STEP = Math.PI / 6;
 
-export interface RoundedRings {
+interface RoundedRings {
   rings: Position[][];
   /** False where the rings came back untouched, as the renderer leaves them too. */
   rounded: boolean;

@@ -26,7 +26,7 @@ interface Options {
   passengerDaylight: boolean;
 }
 
-export interface BuildingFrame {
+interface BuildingFrame {
   /** Local metres to clip space. */
   matrix: Float32Array;
   eye: Float32Array;

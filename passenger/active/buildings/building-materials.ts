@@ -20,7 +20,7 @@ export type BuildingMaterialLayerOptions = Partial<BuildingMaterialOptions> & {
   onWarning?: (failure: unknown) => void;
 };
 
-export interface BuildingMaterialLayer extends SceneLayer {
+interface BuildingMaterialLayer extends SceneLayer {
   setQuality(quality: QualityTier): void;
   schedule(): void;
   refresh(): void;

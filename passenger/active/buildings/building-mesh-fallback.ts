@@ -4,7 +4,7 @@ import type {BuildingGeometryCache} from './building-material-cache.ts';
 import {type BuildingMaterialBatch, buildingMaterialGeometrySteps} from './building-material-geometry.ts';
 import {type BuildingMeshJob, type BuildingMeshResult, type MeshClient, meshInputs} from './building-mesh-jobs.ts';
 
-export interface FallbackResult extends BuildingMeshResult {
+interface FallbackResult extends BuildingMeshResult {
   maxSliceMs: number;
   slices: number;
   /** Milliseconds from the first slice to the last, with the tasks between them. */

@@ -159,7 +159,7 @@ export function outerBox(polygon: Position[][]): GeographicBox | null {
 
 const RADIANS = Math.PI / 180;
 
-export interface GroundShadow {
+interface GroundShadow {
   /** Metres for each metre of height. */
   east: number;
   north: number;

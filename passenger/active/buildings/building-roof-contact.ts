@@ -72,7 +72,7 @@ export function wallDarkening(
   return PASSENGER_ROOF_CONTACT_DARKENING * strength * (1 - distance / PASSENGER_ROOF_CONTACT_METRES) ** 2;
 }
 
-export type RoofSurface = Pick<RoofDetailVertex, 'normal' | 'occlusion'>;
+type RoofSurface = Pick<RoofDetailVertex, 'normal' | 'occlusion'>;
 
 /** How a point of a roof takes the light beside these walls. Only the darkest wall counts, so corners never turn black. */
 export function buildingRoofSurfaceAt(

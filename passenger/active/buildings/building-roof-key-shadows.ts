@@ -36,7 +36,7 @@ export function keyShadowDirection() {
 }
 
 /** A wall that faces away from the light: there its building's shadow begins. Its bounds hold the whole shadow. */
-export interface ShadowWall extends RoofWall {
+interface ShadowWall extends RoofWall {
   /** Cosine between the wall's normal and the shadow. */
   exit: number;
 }

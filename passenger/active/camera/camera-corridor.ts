@@ -34,7 +34,7 @@ interface PlannedView {
   animate?: boolean;
 }
 
-export interface CorridorResult {
+interface CorridorResult {
   /** The bearing to show. */
   bearing: number;
   /** Chosen, and shown in this frame; degrees from the line behind the car. */

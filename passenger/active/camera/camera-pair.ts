@@ -250,7 +250,7 @@ function overviewShare(distance: number): number {
   return smoothUnit((distance - nearDistance) / blendDistance);
 }
 
-export interface ApproachCamera {
+interface ApproachCamera {
   options: CameraFrame;
   framing: 'pair' | 'overview';
   /** The overview's share, 0 to 1. */

@@ -140,7 +140,7 @@ export function mobilityZoomPitchLimit(zoom: number, cityOverview = false): numb
   return city + (MOBILITY_MAX_PITCH - city) * smoothUnit((zoom - 12.5) / 3.65);
 }
 
-export interface ZoomCamera {
+interface ZoomCamera {
   update(next: {zoom: number; pitch: number}, options?: {spatial?: boolean; pitchScale?: number}): {pitch?: number};
 }
 
@@ -175,7 +175,7 @@ const ACTION_MS = {
 
 export type CameraAction = keyof typeof ACTION_MS;
 
-export const easeOut: Easing = progress => 1 - (1 - progress) ** 3;
+const easeOut: Easing = progress => 1 - (1 - progress) ** 3;
 
 export function passengerCameraTransition(action: CameraAction, reducedMotion = false) {
   return {duration: reducedMotion ? 0 : ACTION_MS[action], easing: easeOut};
@@ -216,7 +216,7 @@ function confirmedTurn(turn: TurnFraming | null | undefined): TurnFraming | null
   return [distance, incomingHeading, outgoingHeading, angle].every(Number.isFinite) ? turn : null;
 }
 
-export interface CameraProfile {
+interface CameraProfile {
   zoom: number;
   pitch: number;
   /** How far the camera stands beside the line behind the car. */
@@ -266,7 +266,7 @@ export function passengerCameraProfile({
   return {zoom: Math.max(zoom, floor), pitch, bearingOffset};
 }
 
-export interface FollowCameraOptions extends View, FollowContext {
+interface FollowCameraOptions extends View, FollowContext {
   pose: LatLng & {heading?: number | undefined; speed?: number | undefined};
   mode?: MapMode | undefined;
   /** Of the map's container, logical pixels. */
@@ -392,7 +392,7 @@ export function blendCameraFrames(from: CameraFrame, to: CameraFrame, weight: nu
 }
 
 /** The camera that the map shows at the moment when a return begins. */
-export interface FollowReturnOrigin {
+interface FollowReturnOrigin {
   center?: LatLng | null;
   bearing: number;
   zoom: number;

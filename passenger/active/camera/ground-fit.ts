@@ -18,7 +18,7 @@ export interface GroundBox {
   maxForward: number;
 }
 
-export interface GroundView {
+interface GroundView {
   /** Degrees. */
   pitch: number;
   /** Of the perspective, px. */
@@ -32,7 +32,7 @@ export interface GroundView {
   scaleFloor?: number;
 }
 
-export interface GroundFit {
+interface GroundFit {
   /** Pixels of a metre. */
   scale: number;
   /** Where the camera looks, metres from the car. */
@@ -47,7 +47,7 @@ export interface GroundOffset {
 }
 
 /** The same as the camera sees it. */
-export interface ViewOffset {
+interface ViewOffset {
   right: number;
   forward: number;
 }

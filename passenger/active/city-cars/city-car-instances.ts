@@ -10,7 +10,7 @@ const OVER_ROAD = 0.04; // m
 const HIGHEST_DECK = 30; // m
 const STEEPEST = Math.PI / 4;
 
-export interface CityCar extends LatLng {
+interface CityCar extends LatLng {
   heading?: number;
   altitude?: number;
   gradePitch?: number;

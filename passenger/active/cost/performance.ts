@@ -158,7 +158,7 @@ export function mobilityRasterBudget({nativeRatio, ...device}: DeviceHints & {na
 
 export {mobilityRasterBudget as passengerRasterBudget};
 
-export interface TileStreamingProfile {
+interface TileStreamingProfile {
   maxTileCacheSize: number;
   maxTileCacheZoomLevels: number;
   cancelPendingTileRequestsWhileZooming: boolean;

@@ -10,7 +10,7 @@ export interface EnvironmentLayer extends SceneLayer {
 }
 
 /** What draws trees and furniture as volumes. */
-export interface EnvironmentRenderer {
+interface EnvironmentRenderer {
   environmentLayer(features: FeatureCollection, options: LayerOptions): EnvironmentLayer;
 }
 

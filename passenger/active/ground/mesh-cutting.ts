@@ -87,7 +87,7 @@ function cutPolygon(polygon: readonly Corner[], [axis, sign, limit]: Side): Corn
 
 // ── Ways that came twice ─────────────────────────────────────────────────────────────────────────────────────────
 
-export interface PaintedMesh {
+interface PaintedMesh {
   mesh: SurfaceMesh;
 }
 

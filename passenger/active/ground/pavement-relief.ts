@@ -72,7 +72,7 @@ export function roadReliefDepthKey(instance: number, depth: number): number {
   return (at * tier + within - min) / SPAN;
 }
 
-export interface PaintKeys {
+interface PaintKeys {
   readonly walkways: readonly [first: number, step: number];
   readonly carriageways: readonly [first: number, step: number];
   readonly gutters: readonly [key: number, step: number];

@@ -6,7 +6,7 @@ import {asphaltScan} from './asphalt-scan.ts';
  * the shader function that makes a faint difference in brightness of it.
  */
 
-export interface PavementScan {
+interface PavementScan {
   readonly texture: WebGLTexture;
   /** Layers that hold it. */
   owners: number;

@@ -8,7 +8,7 @@ import type {SurfaceReader} from './surface-reader.ts';
 const STALE_MS = 600; // changed ground may still be shown so long
 
 /** Ground that was built, with the state of the sources that it shows. */
-export interface AcceptedGround extends GroundChoice {
+interface AcceptedGround extends GroundChoice {
   readonly isEmpty: boolean;
   readonly revision: number;
   readonly sourceKey: string;

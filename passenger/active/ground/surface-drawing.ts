@@ -47,7 +47,7 @@ export interface SurfaceUpload {
   readonly bounds: MetreBounds;
 }
 
-export interface SurfaceFrame {
+interface SurfaceFrame {
   readonly matrix: Float32Array;
   readonly eye: Float32Array;
   readonly depthView: Float32Array;

@@ -51,7 +51,7 @@ const COPING = 'fountain_coping';
 
 /** What a ribbon's edge looks like. */
 export const RELIEF = {none: 0, pavedKerb: 1, kerb: 2, walkway: 3} as const;
-export type ReliefStyle = (typeof RELIEF)[keyof typeof RELIEF];
+type ReliefStyle = (typeof RELIEF)[keyof typeof RELIEF];
 
 export const isArea = ({layer}: SurfaceFeature) => AREAS.includes(layer.id);
 export const isRoad = ({layer}: SurfaceFeature) => ['roads', 'roads-detail', 'roads-tunnel'].includes(layer.id);
@@ -106,7 +106,7 @@ export function surfaceMaterial({layer: {id}, properties}: SurfaceFeature, refin
 
 // ── Width ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export interface PedestrianClearance {
+interface PedestrianClearance {
   /** Metres between the façades. */
   readonly width: number;
   /** Metres from the mapped line to the middle between them, positive to the right of its direction. */

@@ -48,12 +48,12 @@ export interface SurfaceMesh {
 }
 
 /** From how far a ribbon is seen decides how round its joins are. */
-export interface MeshView {
+interface MeshView {
   readonly origin: GroundPoint;
   readonly lod: {readonly zoom: number} | null;
 }
 
-export interface MeshNeighbours {
+interface MeshNeighbours {
   /** Bits of the ends of each line that stop square. */
   readonly butt?: readonly number[] | null;
   /** Edges are drawn, and end where another ribbon begins. */

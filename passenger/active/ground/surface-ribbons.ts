@@ -17,7 +17,7 @@ import type {SurfaceRecord} from './surface-records.ts';
 
 export type GroundLine = readonly GroundPoint[];
 
-export interface SurfaceEntry {
+interface SurfaceEntry {
   readonly record: SurfaceRecord;
   readonly prepared: PreparedSurface;
 }
@@ -207,7 +207,7 @@ export function worldSurfaceSquareEnds(
 // ── Where kerbed ribbons meet ────────────────────────────────────────────────────────────────────────────────────
 
 /** A neighbouring point of a ribbon, seen from a point that other ribbons may share. */
-export interface NodeCut {
+interface NodeCut {
   readonly dx: number;
   readonly dy: number;
   readonly length: number;

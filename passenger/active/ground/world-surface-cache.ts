@@ -35,7 +35,7 @@ export function worldSurfaceGeometryCache(
 
 // ── How finely a view is drawn, and when it is drawn anew ────────────────────────────────────────────────────────
 
-export interface SurfaceViewProfile {
+interface SurfaceViewProfile {
   readonly overview: boolean;
   /** Milliseconds between a change and the refresh that it causes. */
   readonly cadence: number;

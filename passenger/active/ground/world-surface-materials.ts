@@ -40,7 +40,7 @@ export type WorldSurfaceOptions = Partial<
   now?: () => number;
 };
 
-export interface WorldSurfaceLayer extends SceneLayer {
+interface WorldSurfaceLayer extends SceneLayer {
   isPrepared(): boolean;
   /** How much of the ground is the coat's, for whatever lies above it. */
   atmosphereWeight(): number;

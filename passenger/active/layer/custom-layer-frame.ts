@@ -77,7 +77,7 @@ function isMatrix(matrix: ReadonlyMat4 | null | undefined): matrix is ReadonlyMa
 }
 
 /** What a city pass may change. A field is undefined where the context does not know it, and is then left alone. */
-export interface GlState {
+interface GlState {
   program?: WebGLProgram | null;
   vao?: WebGLVertexArrayObject | null;
   buffer?: WebGLBuffer | null;

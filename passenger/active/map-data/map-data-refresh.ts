@@ -152,7 +152,7 @@ function usableConfig(answer: unknown): ActiveRideMapConfig {
   return config as ActiveRideMapConfig;
 }
 
-export interface SourceUpdate {
+interface SourceUpdate {
   id: string;
   previous: string;
   next: string;

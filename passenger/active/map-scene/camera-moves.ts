@@ -42,7 +42,7 @@ interface CameraWay {
 }
 
 /** Another way to look at the same place. */
-export interface CameraTurn {
+interface CameraTurn {
   pitch: number;
   bearing?: number;
   duration: number;

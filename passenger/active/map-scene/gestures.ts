@@ -14,7 +14,7 @@ const STARTS = [
   'dragstart',
 ] as const satisfies (keyof MapEventType)[];
 
-export interface GestureWatch {
+interface GestureWatch {
   /** This map still belongs to the scene's present start. */
   isCurrent(): boolean;
   /** The hands and the camera have come to rest. */

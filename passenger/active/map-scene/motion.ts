@@ -4,7 +4,7 @@ import {page} from '../../../shared/page-scope.ts';
 import type {Easing} from '../types.ts';
 
 /** How the page's motion stands right now; asked afresh by every animation. */
-export interface MapMotion {
+interface MapMotion {
   tier: string;
   reduced: boolean;
   /** 0 under reduced motion and for an unknown name. */

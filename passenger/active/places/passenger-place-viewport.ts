@@ -22,7 +22,7 @@ const NAMED = {places: 3, opacity: 0.65};
 const PAINT_MS = 30;
 const SAMPLE = {ms: 120, zoom: 0.22, bearing: 12, pitch: 8, travel: 0.15}; // travel: share of the smaller side
 
-export interface PlaceView {
+interface PlaceView {
   flat: boolean;
   visible: boolean;
   /** 0 dark to 1 light. */

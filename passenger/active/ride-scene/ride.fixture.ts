@@ -7,7 +7,7 @@ import type {RideParts} from './ride-parts.ts';
 import {Scene} from './scene.ts';
 
 /** A map that really has a camera: jumps arrive at once, eases over their time. */
-export class CameraMap extends FakeMap {
+class CameraMap extends FakeMap {
   camera: CameraFrame = {
     center: [24.75, 42.14],
     zoom: 16.4,

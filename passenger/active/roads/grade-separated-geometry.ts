@@ -13,7 +13,7 @@ export type GroundPoint = readonly [x: number, y: number];
 export type DeckPoint = readonly [x: number, y: number, z: number];
 
 /** What the map data says of a structure, once it was accepted. */
-export type StructureProperties = Readonly<{
+type StructureProperties = Readonly<{
   structure_kind: 'bridge' | 'walkway' | 'tunnel';
   feature_kind?: string;
   class?: string;

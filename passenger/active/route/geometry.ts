@@ -323,7 +323,7 @@ export function isRestOf(road: Route, rest: Route): boolean {
   return true;
 }
 
-export interface RoadTurn {
+interface RoadTurn {
   /** Along the path. */
   distance: number;
   radius: number;

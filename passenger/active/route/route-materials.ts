@@ -10,7 +10,7 @@ import {byGroundScale, type Expression, pixelsPerMetre} from '../style/style-exp
 export const ROUTE_LAYERS = ['shadow', 'glow', 'casing', 'line', 'core'] as const;
 export type RouteLayer = (typeof ROUTE_LAYERS)[number];
 
-export interface RouteMaterial {
+interface RouteMaterial {
   readonly color: string;
   readonly opacity: number;
   readonly scale: number; // of the body's width
@@ -19,7 +19,7 @@ export interface RouteMaterial {
   readonly softness?: number; // share of the layer's width that is blurred
 }
 
-export interface RouteProfile {
+interface RouteProfile {
   readonly metres: number;
   readonly minimumPixels: number;
   /** Pairs of zoom and width between which the width doubles with each level. */

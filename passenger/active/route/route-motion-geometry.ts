@@ -108,7 +108,7 @@ export function routeMotionProgress(
 }
 
 /** Corners that may still be rounded in a mesh. */
-export interface CurveBudget {
+interface CurveBudget {
   remaining: number;
 }
 

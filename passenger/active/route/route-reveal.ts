@@ -20,7 +20,7 @@ export interface RouteReveal {
   to: number | null;
 }
 
-export interface RevealFrame {
+interface RevealFrame {
   /** Metres of route that are drawn. */
   end: number;
   fade: number;

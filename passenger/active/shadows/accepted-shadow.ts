@@ -2,7 +2,7 @@ import {type GeographicBox, overlap} from '../buildings/building-parts.ts';
 import {buildingShadowCasterBounds, type ShadowCasterRecord} from './building-shadow-casters.ts';
 
 /** One choice of casters, as it was handed over for drawing. */
-export interface ShadowSelection {
+interface ShadowSelection {
   signature: string;
   keys: readonly string[];
   /** Null for a caster that is nowhere in particular. */

@@ -32,7 +32,7 @@ const MAX_POLYGONS = 800;
 const CONTACT_METRES = 1;
 
 /** A source feature, with the tile that it was read from where the renderer tells it. */
-export type BuildingFeature = BuildingSource & {tile?: unknown};
+type BuildingFeature = BuildingSource & {tile?: unknown};
 
 export type ShadowCaster = Feature<Polygon, Readonly<Record<string, unknown>>> & {tile?: unknown};
 
@@ -44,7 +44,7 @@ export interface ShadowCasterRecord {
   bounds: GeographicBox | null;
 }
 
-export interface FocusPoint {
+interface FocusPoint {
   lng: number;
   lat: number;
 }

@@ -7,7 +7,7 @@ export const PASSENGER_GROUND_SHADOW_OPACITY = 0.32;
 export const LIGHT_SHADOW = {thinner: 0.34, tone: [0.37, 0.4, 0.41] as Rgb};
 export const DARK_SHADOW_GREY = 3 / 255;
 
-export interface GroundShadowTone {
+interface GroundShadowTone {
   opacity: number;
   color: Rgb;
 }

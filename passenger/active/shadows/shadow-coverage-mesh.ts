@@ -22,7 +22,7 @@ export interface ShadowCoverageMesh {
 }
 
 /** A caster's stretch of the batch, in vertices. */
-export interface ShadowGroupRange {
+interface ShadowGroupRange {
   keyIndex: number;
   first: number;
   count: number;
@@ -230,7 +230,7 @@ export interface ShadowMeshMetrics {
   misses: number;
 }
 
-export interface ShadowMeshCache {
+interface ShadowMeshCache {
   /** Groups are known by their keys where there are any, else by themselves. */
   build(groups: readonly ShadowGroup[], lod?: MeshLod, options?: {keys?: readonly string[]}): ShadowCoverageBatch;
   /** Too much of this is new for the page to build it without a stall. */

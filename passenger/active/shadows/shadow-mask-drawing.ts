@@ -82,7 +82,7 @@ export interface MaskContent {
   revision: number;
 }
 
-export interface MaskFrame extends Omit<MaskView, 'width' | 'height'> {
+interface MaskFrame extends Omit<MaskView, 'width' | 'height'> {
   /** What the renderer says of its frame. */
   args: CustomRenderMethodInput;
   latitude: number;

@@ -5,7 +5,7 @@ import {passengerContextPaint, passengerNativePaint, passengerThemeColor} from '
 import {regionalRoadPaint} from './regional-road-paint.ts';
 import {byZoom, type StyleProperties} from './style-expressions.ts';
 
-export interface LegibilityOptions {
+interface LegibilityOptions {
   flat?: boolean;
   themeWeight?: number;
   passenger?: boolean;

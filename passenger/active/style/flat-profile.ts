@@ -96,7 +96,7 @@ const PHOTO_LABEL = {
 
 const FLAT_FOOTPRINTS = byZoom([13, 0.18], [13.4, 0.2], [14.5, 0.24], [15.5, 0.48], [16, 0.69], [17.5, 1]);
 
-export interface ProfileOptions {
+interface ProfileOptions {
   /** Passenger colours; otherwise those of the sibling clients' working maps. */
   passenger?: boolean;
   satellite?: boolean;

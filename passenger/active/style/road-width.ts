@@ -9,7 +9,7 @@ import {
   type StyleValue,
 } from './style-expressions.ts';
 
-export const ROAD_CLASSES = 'motorway trunk primary secondary tertiary minor service';
+const ROAD_CLASSES = 'motorway trunk primary secondary tertiary minor service';
 export const isRoad = isOneOf('class', ROAD_CLASSES);
 
 const METRES = byProperty(

@@ -15,7 +15,7 @@ export {type FollowedRoads, passengerRoadReadabilityLayer} from './passenger-car
 export {passengerStreetName, passengerStreetOrder, passengerStreetSize} from './street-labels.ts';
 export {hasCanonicalRegionalGeometry, roadWidth};
 
-export interface NavigationStyleOptions {
+interface NavigationStyleOptions {
   /** `passenger-ride` composes the passenger's city; anything else keeps the base look. */
   appearance?: string | undefined;
   /** 0 dark to 1 light. */

@@ -19,7 +19,7 @@ import {bakeRoom, bakeStudio} from './vehicle-environment.ts';
 import {PASSENGER_ENVIRONMENT_INTENSITY, tuneMapVehicle, vehicleLampTheme} from './vehicle-materials.ts';
 import {VehicleView} from './vehicle-view.ts';
 
-export interface VehicleLook {
+interface VehicleLook {
   /** The fleet's car; otherwise the plain one of the sibling clients. */
   passenger: boolean;
   /** A ring marks the driver's own car. */

@@ -90,7 +90,7 @@ function createAfterFrame(): Motion['afterFrame'] {
   };
 }
 
-export interface ElementMotionOptions {
+interface ElementMotionOptions {
   tier: Tier;
   timing: Timing;
   windows: MotionWindows;

@@ -36,7 +36,7 @@ export interface HapticsBridge {
   perform(name: string): void;
 }
 
-export interface HapticsOptions {
+interface HapticsOptions {
   getBridge?(): HapticsBridge | null | undefined;
   navigator?: {vibrate?(pattern: number | number[]): boolean; userActivation?: {hasBeenActive: boolean}};
   visible?(): boolean;

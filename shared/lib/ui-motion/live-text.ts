@@ -76,7 +76,7 @@ interface Layer {
   start(): (Animation | null)[];
 }
 
-export interface LiveTextRuntime {
+interface LiveTextRuntime {
   on(): boolean;
   timing: Pick<Timing, 'ms' | 'easing'>;
   low(): boolean;

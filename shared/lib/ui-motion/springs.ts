@@ -1,8 +1,8 @@
 import type {DurationToken, MotionTier, ReleaseSpring} from './contract.ts';
 import {DURATIONS} from './durations.ts';
 
-export const RESPONSE_CURVE = 'cubic-bezier(.16,.96,.36,1)';
-export const EXIT_CURVE = 'cubic-bezier(.4,0,1,1)';
+const RESPONSE_CURVE = 'cubic-bezier(.16,.96,.36,1)';
+const EXIT_CURVE = 'cubic-bezier(.4,0,1,1)';
 const RELEASE_FALLBACK = 'cubic-bezier(.2,.8,.2,1)';
 
 /** Natural frequency (1/s), damping ratio and start velocity (distances per second). */
@@ -126,7 +126,7 @@ function linearEasing(x: (t: number) => number, end: number): string {
   return `linear(${['0', ...inner, '1'].join(', ')})`;
 }
 
-export interface TimingOptions {
+interface TimingOptions {
   current(): {tier: MotionTier; reduced: boolean};
   /** Whether the style engine has piecewise-linear easing. */
   supportsLinear(): boolean;

@@ -65,7 +65,7 @@ export interface FrameSample {
   source?: string;
 }
 
-export interface LongFrame {
+interface LongFrame {
   startTime: number;
   duration: number;
   blockingDuration: number;
@@ -104,7 +104,7 @@ export function createMotionWindows() {
 
 export type MotionWindows = ReturnType<typeof createMotionWindows>;
 
-export interface TierOptions {
+interface TierOptions {
   hints(): DeviceHints;
   reduced(): boolean;
   /** ms since the page began to load. */
@@ -217,7 +217,7 @@ export function supportsStyle(declaration: string): boolean {
   }
 }
 
-export function isDriverPage(): boolean {
+function isDriverPage(): boolean {
   return Boolean(document.body?.classList.contains('driver-app')) || /^\/driver(?:\/|$)/.test(location.pathname);
 }
 

@@ -14,7 +14,7 @@ const NUMBER = /(-?[\d.]+)([a-z%]*)/gi;
 const NOT_STYLE = new Set(['offset', 'computedOffset', 'easing', 'composite']);
 
 /** The value between two texts of the same form: their numbers are mixed in order. */
-export function mixValues(first: string, last: string, progress: number): string {
+function mixValues(first: string, last: string, progress: number): string {
   const starts = [...first.matchAll(NUMBER)];
   let i = 0;
   return last.replace(NUMBER, (_, number: string, unit: string) => {
@@ -80,7 +80,7 @@ const nothing = (): RunningTransition => ({
   finished: Promise.resolve(),
 });
 
-export interface ViewTransitionOptions {
+interface ViewTransitionOptions {
   allows: ElementMotion['allows'];
   timing: Pick<Timing, 'ms' | 'easing'>;
 }

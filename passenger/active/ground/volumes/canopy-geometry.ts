@@ -15,7 +15,7 @@ export const CANOPY_EDGE_HEIGHT = 0.32; // m
 export const CANOPY_EDGE_BLEND = 3.5; // m from the outline up to the cap
 const ROOF_EDGE_METERS = 8; // longer ones are cut, or a long triangle looks like a tent
 
-export interface CanopyBudget {
+interface CanopyBudget {
   readonly vertices: number;
   readonly triangles: number;
   readonly parts: number;
@@ -86,7 +86,7 @@ function copyRing(ring: Position[]): LngLat[] | null {
   return kept.length < 3 ? null : kept.map(([lng = 0, lat = 0]) => [lng, lat]);
 }
 
-export interface CanopySelection {
+interface CanopySelection {
   readonly parts: readonly CanopyPart[];
   /** In reach, but more than the budget holds. */
   readonly omitted: number;
@@ -141,7 +141,7 @@ interface Vertex {
   readonly normal: Vector;
 }
 
-export interface CanopyMesh {
+interface CanopyMesh {
   readonly positions: Float32Array;
   readonly normals: Float32Array;
   readonly triangles: number;

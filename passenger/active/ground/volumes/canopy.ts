@@ -16,9 +16,9 @@ import {VolumeStage} from './volume-stage.ts';
 const REFRESH_MS = 100;
 const COLOR = 0x151515;
 
-export type CanopyOptions = Partial<Pick<SceneLayerOptions, 'quality' | 'isVisible' | 'onStats'>> & {id?: string};
+type CanopyOptions = Partial<Pick<SceneLayerOptions, 'quality' | 'isVisible' | 'onStats'>> & {id?: string};
 
-export interface CanopyLayer extends SceneLayer {
+interface CanopyLayer extends SceneLayer {
   quality: QualityTier;
   setFeatures(collection: FeatureCollection): void;
   setQuality(quality: QualityTier): void;

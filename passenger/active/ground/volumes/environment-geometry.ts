@@ -6,7 +6,7 @@ import {type DegreeBounds, isPlace, METRES_IN_DEGREE, overlaps, usableWindow} fr
 
 /** Trees, hedges and street furniture: what stands where, how large, and which of it is near the view. */
 
-export type EnvironmentKind =
+type EnvironmentKind =
   | 'tree'
   | 'tree_row'
   | 'hedge'
@@ -51,7 +51,7 @@ const BUDGETS: Partial<Record<QualityTier, {readonly objects: number; readonly d
 
 export const environmentBudget = (quality: QualityTier) => BUDGETS[quality] ?? {objects: 0, distance: 0};
 
-export interface EnvironmentDimensions {
+interface EnvironmentDimensions {
   readonly height: number;
   readonly crown: number;
   readonly heightEstimated: boolean;

@@ -6,7 +6,7 @@ export const POOLS = ['canopy', 'trunk', 'row', 'bench', 'shaft', 'lamp', 'bolla
 export type Pool = (typeof POOLS)[number];
 
 /** Metres east, up and south. */
-export type Triple = readonly [x: number, y: number, z: number];
+type Triple = readonly [x: number, y: number, z: number];
 
 export interface Piece {
   readonly pool: Pool;

@@ -48,7 +48,7 @@ const LOOKS: Readonly<Record<Pool, readonly [Shape, MaterialName]>> = {
   basin: ['cylinder', 'inset'],
 };
 
-export type EnvironmentLayerOptions = Partial<
+type EnvironmentLayerOptions = Partial<
   Pick<SceneLayerOptions, 'quality' | 'isVisible' | 'getDetailWeight' | 'getThemeWeight' | 'onStats'>
 > & {
   id?: string;
@@ -56,7 +56,7 @@ export type EnvironmentLayerOptions = Partial<
   now?: () => number;
 };
 
-export interface StreetObjectsLayer extends EnvironmentLayer {
+interface StreetObjectsLayer extends EnvironmentLayer {
   setFeatures(collection: FeatureCollection): void;
   setQuality(quality: QualityTier): void;
   schedule(): void;

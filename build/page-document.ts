@@ -20,7 +20,7 @@ type Setting = keyof typeof SETTINGS;
 
 /**
  * The page, with everything filled in that the source names in double braces. `version` stands for the release;
- * `engineChunks` are what the map engine cannot start without.
+ * `moduleParts` tells each module's files, for a browser that has to fetch them again.
  */
 export async function pageDocument({
   version,

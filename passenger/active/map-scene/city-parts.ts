@@ -21,7 +21,7 @@ import type {
 import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
 import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 
-/** A stretch of slow traffic, in the direction of the drive. */
+/** A stretch of slow traffic. */
 export interface TrafficLine {
   /** `#rrggbb` */
   color: string;
@@ -34,8 +34,8 @@ export interface RouteMotionLayer extends SceneLayer {
   /** Rebuilds only for a list other than the last one. `getPartitions` answers the stretches on bridge decks. */
   setRoute(route: readonly LngLat[], mode: MapMode, getPartitions: () => readonly MotionRun[] | null | undefined): void;
   setPose(pose: VehiclePose | null): void;
-  /** Shows them in the ribbon itself; false when it cannot. */
-  setTraffic(lines: readonly TrafficLine[]): boolean;
+  /** Shows them in the ribbon itself; answers those that it cannot. */
+  setTraffic(lines: readonly TrafficLine[]): readonly TrafficLine[];
   /** False when it shows the whole route at once instead. `onEnd` runs once, after the last frame of the reveal. */
   reveal(options: {
     durationMs?: number;
@@ -133,7 +133,7 @@ export interface CityParts {
   traffic?(options: {
     map: RendererMap | null;
     flatMap: FlatMap | null;
-    drawOnRoute?: (lines: readonly TrafficLine[]) => boolean;
+    drawOnRoute?: (lines: readonly TrafficLine[]) => readonly TrafficLine[];
   }): TrafficSurface;
   /** A module of its own, loaded when a painted 3D city first needs it. */
   loadCloseCity?(): Promise<CloseCity>;

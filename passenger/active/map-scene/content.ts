@@ -186,7 +186,7 @@ export class MapContent {
     const {destroyed, parts, flatMap, layers} = this.#scene;
     if (destroyed || !(this.#map || flatMap)) return;
     if (snapshot?.available || snapshot?.provider === TRAFFIC_CREDITED) {
-      const drawOnRoute = (lines: readonly TrafficLine[]) => layers.routeMotion?.setTraffic(lines) ?? false;
+      const drawOnRoute = (lines: readonly TrafficLine[]) => layers.routeMotion?.setTraffic(lines) ?? lines;
       this.#trafficSurface ??= made(() => parts.traffic?.({map: this.#map, flatMap, drawOnRoute}));
     }
     this.#trafficSurface?.set(snapshot);

@@ -140,7 +140,7 @@ test.each([
         ribbon = road;
       },
       setPose() {},
-      setTraffic: () => true,
+      setTraffic: () => [],
       endReveal() {},
       invalidateGeometry() {},
     };

@@ -72,9 +72,9 @@ test('a fix moves one number and uploads nothing; the whole route is one draw', 
 test('slow traffic is painted on the road itself, also on one that is planned anew', () => {
   const {layer, frame, uniform} = ribbon();
   const jam = {color: '#ff0000', line: route.slice(1, 4)};
-  expect(layer.setTraffic([jam])).toBe(false); // there is no road yet
+  expect(layer.setTraffic([jam])).toEqual([jam]); // there is no road yet
   layer.setRoute(route, 'navigation', () => null);
-  expect(layer.setTraffic([jam])).toBe(true);
+  expect(layer.setTraffic([jam])).toEqual([]);
   frame();
   const stretch = () => [...(uniform('jam') as Float32Array).slice(0, 2)].map(Math.round);
   expect([uniform('jams'), ...stretch()]).toEqual([1, 100, 300]);
@@ -84,6 +84,16 @@ test('slow traffic is painted on the road itself, also on one that is planned an
   layer.setTraffic([]);
   frame();
   expect(uniform('jams')).toBe(0);
+});
+
+test('jams off the route, or more than it can show, are handed back', () => {
+  const {layer, frame, uniform} = ribbon();
+  layer.setRoute(route, 'navigation', () => null);
+  const onRoute = Array.from({length: 17}, () => ({color: '#ff0000', line: route.slice(1, 3)}));
+  const elsewhere = {color: '#ff0000', line: [fromLocalMetres([0, 50]), fromLocalMetres([100, 50])]};
+  expect(layer.setTraffic([elsewhere, ...onRoute])).toEqual([elsewhere, onRoute[16]]);
+  frame();
+  expect(uniform('jams')).toBe(16);
 });
 
 test('another deck builds the mesh anew and keeps the car where it is', () => {

@@ -24,6 +24,7 @@ import {
 } from './route-motion-geometry.ts';
 import {FRAGMENT_SHADER, MOST_JAMS, VERTEX_SHADER} from './route-motion-shaders.ts';
 import {type RouteReveal, responseCurve, routeRevealFrame} from './route-reveal.ts';
+import {stretchesAlong} from './stretches-along.ts';
 
 // A reveal goes on only in frames that are drawn, so that a slow first one still shows its beginning.
 const REVEAL_FIRST_MS = 1000 / 60;
@@ -179,20 +180,22 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
     }
   }
 
-  /** Finds the slow stretches on the path. */
-  function placeJams() {
+  /** Finds the slow stretches on the path; answers the lines that find no place there. */
+  function placeJams(): TrafficLine[] {
     jams = 0;
-    for (const {color, line} of traffic) {
-      const [from, to] = [line[0], line.at(-1)].map(end =>
-        end ? routeMotionProgress(path, {lng: end[0], lat: end[1]}, UNSTARTED, bounds) : UNSTARTED,
-      );
-      if (from === undefined || to === undefined || from === UNSTARTED || !(to > from)) continue;
-      jam.set([from, to], jams * 2);
-      jamColor.set(passengerRouteColor(color), jams * 3);
-      jams++;
-    }
+    const left = traffic.filter(({color, line}) => {
+      const stretches = stretchesAlong(path, routeMotionPath(line));
+      if (stretches.length === 0 || jams + stretches.length > MOST_JAMS) return true;
+      for (const stretch of stretches) {
+        jam.set(stretch, jams * 2);
+        jamColor.set(passengerRouteColor(color), jams * 3);
+        jams++;
+      }
+      return false;
+    });
     jamsChanged = true;
     repaint();
+    return left;
   }
 
   function sendJams(gl: WebGL2RenderingContext, uniform: Gpu['uniform']) {
@@ -253,12 +256,10 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
     },
 
     setTraffic(lines) {
-      const shows = gpu !== null && path.length > 1 && lines.length <= MOST_JAMS;
-      const next = shows ? lines : [];
-      if (next.length === 0 && traffic.length === 0) return shows;
-      traffic = next;
-      placeJams();
-      return shows;
+      if (!gpu) return lines;
+      if (lines.length === 0 && traffic.length === 0) return lines;
+      traffic = lines;
+      return placeJams();
     },
 
     invalidateGeometry() {

@@ -85,12 +85,14 @@ describe('on the map', () => {
     expect(sources.size).toBe(0);
   });
 
-  test('a route that shows its jams leaves the line empty, and forgets them when they expire', () => {
+  test('the map keeps the jams that the route has no place for, and the route forgets its own when they expire', () => {
     const {map, addSource, setData} = createMap();
-    const drawOnRoute = vi.fn(() => true);
-    new TrafficSurface({map, drawOnRoute}).set(snapshot());
-    expect(drawOnRoute).toHaveBeenCalledWith([expect.objectContaining({color: '#e66d61'})]);
-    expect(addSource.mock.lastCall).toMatchObject([expect.anything(), {data: {features: []}}]);
+    const drawOnRoute = vi.fn(lines => lines.slice(1));
+    const surface = new TrafficSurface({map, drawOnRoute});
+    surface.set(snapshot({sections: [jam(2), jam(3)]}));
+    expect(drawOnRoute.mock.lastCall?.[0]).toHaveLength(2);
+    const [, {data}] = addSource.mock.lastCall as unknown as [string, {data: ReturnType<typeof trafficFeatures>}];
+    expect(data.features.map(({geometry}) => geometry.coordinates.length)).toEqual([3]);
     vi.advanceTimersByTime(120_001);
     expect(drawOnRoute).toHaveBeenLastCalledWith([]);
     expect(setData.mock.lastCall?.[0].features).toEqual([]);

@@ -62,8 +62,11 @@ function lineOf(geometry: unknown): Position[] | null {
 export class TrafficSurface implements DrawnTraffic {
   #map: RendererMap | null;
   #flatMap: FlatMap | null;
-  /** The route may show its jams itself: there houses hide them, and bridges carry them. */
-  readonly #drawOnRoute: (lines: readonly TrafficLine[]) => boolean;
+  /**
+   * The route may show its jams itself: there houses hide them, and bridges carry them. Answers the lines that find no
+   * place on it.
+   */
+  readonly #drawOnRoute: (lines: readonly TrafficLine[]) => readonly TrafficLine[];
   #drawn = '';
   #flatLayer: Layer | null = null;
   #expiry: ReturnType<typeof setTimeout> | undefined;
@@ -72,11 +75,11 @@ export class TrafficSurface implements DrawnTraffic {
   constructor({
     map = null,
     flatMap = null,
-    drawOnRoute = () => false,
+    drawOnRoute = lines => lines,
   }: {
     map?: RendererMap | null;
     flatMap?: FlatMap | null;
-    drawOnRoute?: (lines: readonly TrafficLine[]) => boolean;
+    drawOnRoute?: (lines: readonly TrafficLine[]) => readonly TrafficLine[];
   }) {
     this.#drawOnRoute = drawOnRoute;
     this.#map = map;
@@ -88,13 +91,12 @@ export class TrafficSurface implements DrawnTraffic {
     clearTimeout(this.#expiry);
     const now = serviceNow();
     const lines = trafficFeatures(snapshot, now);
-    const credited = snapshot?.provider === CREDITED;
-    const onRoute = this.#map !== null && this.#drawOnRoute(lines.features.map(onRibbon));
-    const signature = JSON.stringify([lines, credited, onRoute]);
+    const credited = snapshot?.provider === CREDITED || lines.features.length > 0;
+    const drawn = this.#map ? this.#besideRoute(lines) : lines;
+    const signature = JSON.stringify([drawn, credited]);
     if (signature !== this.#drawn) {
-      if (this.#map)
-        drawOn(this.#map, onRoute ? {...lines, features: []} : lines, credited || lines.features.length > 0);
-      else if (this.#flatMap) this.#drawFlat(this.#flatMap, lines);
+      if (this.#map) drawOn(this.#map, drawn, credited);
+      else if (this.#flatMap) this.#drawFlat(this.#flatMap, drawn);
       this.#drawn = signature;
     }
     if (lines.features.length === 0) return;
@@ -112,6 +114,13 @@ export class TrafficSurface implements DrawnTraffic {
     if (this.#map?.getSource(ID)) this.#map.removeSource(ID);
     this.#map = null;
     this.#flatMap = null;
+  }
+
+  /** What is left for the map's own lines once the route has taken its jams. */
+  #besideRoute(lines: TrafficLines): TrafficLines {
+    const jams = lines.features.map(onRibbon);
+    const left = new Set(this.#drawOnRoute(jams));
+    return {...lines, features: lines.features.filter((_, i) => left.has(jams[i] as TrafficLine))};
   }
 
   #drawFlat(map: FlatMap, lines: TrafficLines): void {

@@ -1,5 +1,6 @@
 // No page of this client loads this file: see "For others" in ARCHITECTURE.md.
 import {AttributionControl, type GeoJSONSource, Marker, Map as RendererMap} from 'maplibre-gl';
+import {RECONNECTING} from '../../shared/connection.ts';
 import {validPosition} from '../../shared/ground.ts';
 import {inTime} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
@@ -303,7 +304,7 @@ export class StandaloneRideMap {
 
   connection(connected: boolean): void {
     this.#connected = connected;
-    this.#status('connection', connected ? '' : 'Възстановяваме връзката');
+    this.#status('connection', connected ? '' : RECONNECTING);
     if (connected) void this.refresh();
   }
 

@@ -1,8 +1,8 @@
+import {announceReconnection, whenReconnected} from '../../shared/connection.ts';
 import {soon} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
 import {wasUnderWay} from '../head/under-way.ts';
-import {announceReconnection, whenReconnected} from '../page/connection.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from '../page/library.ts';
 import {isFinished, isLive, pendingSchedule} from '../page/ride-record.ts';
 import {rideFrom} from './answers.ts';

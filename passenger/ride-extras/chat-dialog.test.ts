@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {announceReconnection} from '../../shared/connection.ts';
 import type {ChatMessage} from '../../shared/records.ts';
 import {onChatMessage} from '../app/ride/chat.ts';
 import {keepRide} from '../app/ride/known-rides.ts';
 import {bindRideExtras, openChat} from '../app/ride/ride-extras.ts';
 import {SESSION_CHANGES, settled, text} from '../app/shell.fixture.ts';
 import {shell} from '../app/state.ts';
-import {announceReconnection} from '../page/connection.ts';
 import {openAssigned, PICKED_UP, press} from './ride-extras.fixture.ts';
 
 const MESSAGES = '/api/rides/r1/messages';

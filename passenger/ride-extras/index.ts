@@ -1,6 +1,6 @@
+import {whenReconnected} from '../../shared/connection.ts';
 import {publish} from '../../shared/page-scope.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
-import {whenReconnected} from '../page/connection.ts';
 import {createChat} from './chat-dialog.ts';
 import {createReceipt} from './receipt.ts';
 import {createRiderLocation} from './rider-location.ts';

@@ -1,10 +1,10 @@
 import {clockText} from '../../shared/clock-text.ts';
+import {whenReconnected} from '../../shared/connection.ts';
 import {inTime, LOST} from '../../shared/in-time.ts';
 import {icon} from '../../shared/lib/page.ts';
 import {requestUUID} from '../../shared/native-ride-updates/request-uuid.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, Instant, LiveEvent, TicketReply, TicketRequest, TicketStatus} from '../../shared/records.ts';
-import {whenReconnected} from '../page/connection.ts';
 import type {SupportOptions} from '../support/support.ts';
 import {createRequestIds} from './request-ids.ts';
 

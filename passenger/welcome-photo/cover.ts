@@ -1,6 +1,6 @@
+import {whenReconnected} from '../../shared/connection.ts';
 import {importModule} from '../../shared/import-module.ts';
 import {page} from '../../shared/page-scope.ts';
-import {whenReconnected} from '../page/connection.ts';
 import {createGuide, type GuideModule} from './guide.ts';
 import {CAR, SLIDES, swipeDirection} from './slides.ts';
 

@@ -1,3 +1,4 @@
+import {LOST} from '../in-time.ts';
 import type {RefreshAnswer, UserRecord} from '../records.ts';
 import {ApiError} from './api-error.ts';
 import {createStoredSession, type SessionMoment, type SessionPlatform, sameSession} from './stored-session.ts';
@@ -37,8 +38,6 @@ export interface ApiClient {
   post<Answer = unknown>(path: string, body?: unknown, options?: Attended): Promise<Answer | null>;
   patch<Answer = unknown>(path: string, body?: unknown): Promise<Answer | null>;
 }
-
-const LOST = 'Връзката е прекъсната. Опитайте отново.';
 
 /**
  * The one client through which a page speaks to the server. It signs requests with the stored session, renews the

@@ -1,4 +1,4 @@
-import {whenReconnected} from '../../passenger/page/connection.ts';
+import {whenReconnected} from '../connection.ts';
 import {importModule} from '../import-module.ts';
 import {page, publish} from '../page-scope.ts';
 import type {MapEngine, RideSceneOptions, RideSceneProxy} from './contract.ts';

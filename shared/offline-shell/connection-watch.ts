@@ -1,3 +1,4 @@
+import {RECONNECTED} from '../connection.ts';
 import {createBanner} from './banner.ts';
 
 const ANSWER = 4000; // ms
@@ -35,7 +36,7 @@ export function watchConnection(): void {
       if (healthy) {
         inDoubt = false;
         banner.drop();
-        dispatchEvent(new Event('ostrel-connection-restored'));
+        dispatchEvent(new Event(RECONNECTED.service));
         return;
       }
       banner.show();
@@ -56,7 +57,7 @@ export function watchConnection(): void {
   });
   addEventListener('online', check);
   // A device says that it is online before anything gets through; the line for live events knows better.
-  addEventListener('passenger-live-again', () => {
+  addEventListener(RECONNECTED.live, () => {
     stop();
     check();
   });

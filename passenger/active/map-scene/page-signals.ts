@@ -1,5 +1,5 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {page} from '../../../shared/page-scope.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import type {MapScene} from './map-scene.ts';
 
 declare global {

@@ -1,7 +1,7 @@
 import type {GeoJSONSource} from 'maplibre-gl';
+import {whenReconnected} from '../../../shared/connection.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {keepGroundWidths} from '../map-data/ground-widths.ts';
 import {installedRegionalStartup, rememberRegionalMap} from '../map-data/installed-regional-map.ts';

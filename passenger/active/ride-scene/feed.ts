@@ -1,3 +1,4 @@
+import {RECONNECTING} from '../../../shared/connection.ts';
 import {validPosition} from '../../../shared/ground.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
@@ -16,7 +17,6 @@ const CONTINUES = 15_000; // ms; after a longer gap the last place says nothing 
 const ASK_EVERY = 3000; // ms
 const ANSWER = 15_000; // ms; whoever has not answered by then has failed
 
-const LOST = 'Възстановяваме връзката';
 const FAILED = 'Обновяването на маршрута не успя';
 const NO_CAR = 'Очакваме позицията на автомобила';
 const LAST_KNOWN = 'Последна известна позиция';
@@ -426,7 +426,7 @@ export class RideFeed {
     if (scene.destroyed) return;
     if (connected && !this.connected) this.#question = null; // its answer may have been lost
     this.connected = connected;
-    scene.options.onStatus('connection', connected ? '' : LOST);
+    scene.options.onStatus('connection', connected ? '' : RECONNECTING);
     if (connected) {
       void this.refresh();
       return;

@@ -1,8 +1,8 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
 import {esc} from '../../../shared/lib/page.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {AccountPages} from '../../account-pages/index.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {element, isVisible, messageOf, type ScreenId, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {fitted, ridesFrom} from '../answers.ts';

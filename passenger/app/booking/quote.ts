@@ -1,5 +1,5 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {element, isVisible, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {isLive} from '../../page/ride-record.ts';

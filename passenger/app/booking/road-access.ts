@@ -1,7 +1,7 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {validPosition} from '../../../shared/ground.ts';
 import {esc, icon} from '../../../shared/lib/page.ts';
 import type {LatLng, PickupAccessAnswer} from '../../../shared/records.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {element, isVisible} from '../../page/library.ts';
 import {ask} from '../ask.ts';
 import {mapFor} from '../map-host.ts';

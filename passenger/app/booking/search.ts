@@ -1,6 +1,6 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {icon} from '../../../shared/lib/page.ts';
 import type {BookingPoint} from '../../../shared/records.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {afterHop, element, isVisible, messageOf, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {placesFrom} from '../answers.ts';

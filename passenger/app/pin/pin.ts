@@ -1,8 +1,8 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {metresApart} from '../../../shared/ground.ts';
 import {PLOVDIV} from '../../../shared/lib/formats.ts';
 import type {BookingPoint, LatLng} from '../../../shared/records.ts';
 import {says} from '../../../shared/shown-text.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {afterHop, element, isVisible, type ScreenId, show, toast, visibleScreen} from '../../page/library.ts';
 import {type AddressField, objectCenter} from '../booking/address-rows.ts';
 import {bookingLocked} from '../booking/booking-steps.ts';

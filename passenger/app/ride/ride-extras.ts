@@ -1,8 +1,8 @@
+import {whenReconnected} from '../../../shared/connection.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import {whenFetched, whenIdle} from '../../../shared/late-script.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {Id, RideRecord} from '../../../shared/records.ts';
-import {whenReconnected} from '../../page/connection.ts';
 import {isVisible, messageOf, type ScreenId, toast, visibleScreen} from '../../page/library.ts';
 import type {RideExtras} from '../../ride-extras/index.ts';
 import {fitted} from '../answers.ts';

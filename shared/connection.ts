@@ -1,0 +1,40 @@
+/** Both say that the service can be reached again after it could not: its own health check, and the line for live events. */
+export const RECONNECTED = {service: 'ostrel-connection-restored', live: 'passenger-live-again'};
+
+/** Runs the work each time the service can be reached again, by whichever way that shows. */
+export function whenReconnected(work: () => void, options: {signal?: AbortSignal} = {}): void {
+  for (const news of Object.values(RECONNECTED)) window.addEventListener(news, () => work(), options);
+}
+
+/** The line for live events was lost and is open again. */
+export function announceReconnection(): void {
+  window.dispatchEvent(new Event(RECONNECTED.live));
+}
+
+export const RECONNECTING = 'Възстановяваме връзката';
+
+const LONGEST = 120_000; // ms
+
+/**
+ * The pauses of whoever asks until there is an answer: each lasts twice as long as the one before. A connection that is
+ * back ends the present one, and the next is short again.
+ */
+export function growingPauses(first: number): () => Promise<void> {
+  let wait = first;
+  return () =>
+    new Promise(resolve => {
+      const over = new AbortController();
+      const end = () => {
+        clearTimeout(timer);
+        over.abort();
+        resolve();
+      };
+      const timer = setTimeout(end, wait);
+      wait = Math.min(2 * wait, LONGEST);
+      const again = () => {
+        wait = first;
+        end();
+      };
+      whenReconnected(again, {signal: over.signal});
+    });
+}

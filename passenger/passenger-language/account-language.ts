@@ -6,6 +6,7 @@ const PREFERENCE = '/api/auth/passenger/preferences/language';
 
 interface AccountLanguageOptions {
   api(): ApiClient | undefined;
+  /** What is chosen on this device. */
   language(): Language;
   /** The choice made on this device has not reached an account yet. */
   pending: {get(): boolean; clear(): void};

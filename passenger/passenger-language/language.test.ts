@@ -196,6 +196,16 @@ test('a choice made before signing in is saved to the account at the first start
   expect(localStorage.getItem('kx-passenger-language-pending')).toBeNull();
 });
 
+test('English whose texts are lost reaches the account as the choice that it is', async () => {
+  localStorage.setItem('kx-passenger-language', 'en');
+  localStorage.setItem('kx-passenger-language-pending', '1');
+  session.accessToken = 'token';
+  open({dictionary: () => undefined, fetchDictionary: () => Promise.reject(new Error('lost'))});
+  await locale.sync();
+  expect([locale.language, account.requests]).toEqual(['bg', ['PUT en']]);
+  expect(localStorage.getItem('kx-passenger-language-pending')).toBeNull();
+});
+
 test('without a choice of its own the device takes over the language of each account', async () => {
   session.accessToken = 'token';
   account.language = 'en';

@@ -19,7 +19,8 @@ export interface LocaleOptions {
 
 /** The page in Bulgarian, as it is written, or in English, rendered in place. `start` applies the stored choice. */
 export function createPassengerLocale({dictionary, fetchDictionary, api}: LocaleOptions) {
-  const chosen: Language = read(CHOICE) === 'en' ? 'en' : 'bg';
+  /** What the passenger wants, which is not what the page speaks while the English texts are missing. */
+  let chosen: Language = read(CHOICE) === 'en' ? 'en' : 'bg';
   let language: Language = dictionary() ? chosen : 'bg';
   let applied: Language | null = null;
 
@@ -32,13 +33,18 @@ export function createPassengerLocale({dictionary, fetchDictionary, api}: Locale
   const live = createLiveTranslation(t, () => language === 'en');
   const sync = createAccountLanguage({
     api,
-    language: () => language,
+    language: () => chosen,
     pending: {get: () => read(PENDING) === '1', clear: () => localStorage.removeItem(PENDING)},
     adopt(next) {
-      store(CHOICE, next);
+      choose(next);
       void whenReadable(next, () => apply(next)).catch(() => {}); // else the next start brings it
     },
   });
+
+  function choose(next: Language): void {
+    chosen = next;
+    store(CHOICE, next);
+  }
 
   /** Does the work at once where it can; English waits for its texts, and a newer choice for nobody. */
   let newest = 0;
@@ -76,7 +82,7 @@ export function createPassengerLocale({dictionary, fetchDictionary, api}: Locale
       if (!(target instanceof Element) || !target.closest('[data-language-toggle]')) return;
       const next = language === 'bg' ? 'en' : 'bg';
       whenReadable(next, () => {
-        store(CHOICE, next);
+        choose(next);
         store(PENDING, '1');
         apply(next);
         void sync(true);

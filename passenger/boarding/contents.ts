@@ -14,6 +14,8 @@ function show(id: string, shown: boolean): void {
 export function createContents() {
   /** The geometry that is drawn. */
   let drawn: {route: unknown} | null = null;
+  /** What the way to the route was last called. */
+  let named = '';
 
   function write(id: string, text: string, line = id): void {
     const target = element(id);
@@ -40,6 +42,10 @@ export function createContents() {
 
       write('boarding-route-pickup', words.from);
       write('boarding-route-destination', words.destination, 'boarding-route');
+      if (words.toRoute !== named) {
+        named = words.toRoute;
+        element('boarding-route').setAttribute('aria-label', named);
+      }
       if (words.destination) drawRoute(ride.route_geometry);
 
       show('boarding-find-vehicle', page.OstrelFindVehicle?.canOpen?.() === true);

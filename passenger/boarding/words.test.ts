@@ -28,6 +28,8 @@ test.each<[string, Partial<RideRecord>, Partial<ReturnType<typeof windowWords>>]
     {copy: 'ул. „Железарска“ 12'},
   ],
   ['a bare point on the map', {pickup: {...pickup, address: 'Избрана точка: 42.14370, 24.74960'}}, {copy: ''}],
+  ['a destination', {}, {toRoute: 'Покажи маршрута до Мол Пловдив'}],
+  ['a ride without a destination', {dropoff: {lat: 42, lng: 24, address: ''}}, {toRoute: 'Покажи маршрута на картата'}],
   ['free waiting', {waiting: {free_wait_min: 5}}, {freeWaiting: 'Безплатно изчакване до 5 мин.'}],
   ['no free waiting', {waiting: {free_wait_min: 0}}, {freeWaiting: ''}],
 ])('a window about %s', (_, record, words) => {

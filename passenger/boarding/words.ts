@@ -33,5 +33,6 @@ export function windowWords({phase, ride}: {phase: BoardingView['phase']; ride: 
     freeWaiting: told ? `Безплатно изчакване до ${free} мин.` : '',
     from: nameOf(ride.pickup) || 'Място на вземане',
     destination,
+    toRoute: destination ? `Покажи маршрута до ${destination}` : 'Покажи маршрута на картата',
   };
 }

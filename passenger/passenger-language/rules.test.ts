@@ -21,6 +21,7 @@ test.each([
   // a tail is split off before the head is looked at
   ['Близо до бул. Марица · 120 м', 'Near бул. Марица · 120 m'],
   ['Дестинация · пристигане ≈ 9:05', 'Destination · arriving ≈ 9:05'],
+  ['Покажи маршрута до Летище Пловдив', 'Show the route to Летище Пловдив'],
   ['Курс №   482', 'Ride no. 482'],
   ['Курс №482', 'Ride no. 482'],
   ['Курс №482 · Разглежда се', 'Ride no. 482 · Under review'],

@@ -18,6 +18,7 @@ const RULES: Rule[] = [
   [/^(.+) · не е свързан$/, (t, what) => `${t(what)} · not connected`],
   [/^(.+) · недостъпен$/, (t, what) => `${t(what)} · unavailable`],
   [/^(.+) · детайли за пътуването$/, (t, what) => `${t(what)} · trip details`],
+  [/^Покажи маршрута до (.+)$/, (t, place) => `Show the route to ${t(place)}`],
   [/^(?:Близо|Точка) до (.+)$/, (_, place) => `Near ${place}`],
   [/^Пристигане след (.+)$/, (t, duration) => `Arriving in ${t(duration)}`],
   [/^Чака те от (.+)$/, (_, duration) => `Waiting for ${duration}`],

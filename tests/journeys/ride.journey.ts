@@ -106,7 +106,7 @@ test('a new destination is asked for, confirmed, and announced to nobody who cho
   await signIn(page);
   const {id} = control.order({phone, status: 'assigned', hold: true});
   await page.goto('/');
-  await page.getByRole('button', {name: 'Смени адреса'}).click();
+  await page.getByRole('button', {name: 'Промени дестинацията'}).click();
   await expect(page.locator('#inp-pickup')).toBeDisabled();
   await page.locator('#inp-dropoff').fill('Централна гара');
   await page.locator('.address-result').first().click();

@@ -24,10 +24,9 @@ export function carIcon(
   });
 }
 
-/** `a` is where the ride begins, `stop` a place on its way, anything else where it ends. */
+/** `a` is where the ride begins, anything else where it ends. */
 export function pinIcon(kind: string): DivIcon {
-  const name = kind === 'a' || kind === 'stop' ? kind : 'b';
-  return markerIcon({className: '', size: 26, html: `<div class="pin-${name}"></div>`});
+  return markerIcon({className: '', size: 26, html: `<div class="pin-${kind === 'a' ? 'a' : 'b'}"></div>`});
 }
 
 function markerIcon({className, size, html}: {className: string; size: number; html: string}): DivIcon {

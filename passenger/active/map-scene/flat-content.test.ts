@@ -77,6 +77,16 @@ test('demand grows denser with its number, and zones keep to their outline', asy
   ]);
 });
 
+test.each([
+  ['passenger-ride', 'pin-stop'],
+  ['dispatch', 'pin-b'],
+])('on a %s map a stop is a %s', async (appearance, name) => {
+  const {scene, map} = await flatScene({appearance});
+  scene.setPoints([{...HERE, kind: 'pickup'}, HERE]);
+  const pins = [...map.getContainer().querySelectorAll('[class^="pin-"]')].map(pin => pin.className);
+  expect(pins).toEqual(['pin-a', name]);
+});
+
 test('the camera stays on the car at street level, whoever zooms leaves it', async () => {
   const {scene, map} = await flatScene({mode: 'navigation'});
   scene.setPose({...HERE, ts: 1000});

@@ -100,7 +100,7 @@ export class FlatContent {
   }
 
   #pin({lat, lng}: LatLng, kind: 'a' | 'b' | 'stop') {
-    const icon = page.pinIcon?.(kind);
+    const icon = kind === 'stop' && this.#scene.passenger ? stopDot() : page.pinIcon?.(kind);
     return icon ? flatMapWidget().marker([lat, lng], {icon, keyboard: false}) : null;
   }
 
@@ -110,3 +110,7 @@ export class FlatContent {
     if (layers.length > 0) this.#groups.set(name, flatMapWidget().layerGroup(layers).addTo(this.#map));
   }
 }
+
+/** On their own maps passengers tell a stop from the destination; the other clients' share one pin for both. */
+const stopDot = () =>
+  flatMapWidget().divIcon({className: '', html: '<div class="pin-stop"></div>', iconSize: [26, 26]});

@@ -43,6 +43,8 @@ export interface RideWish {
   hold?: boolean;
   /** Share of the present way that the car has behind it, 0 to 1. */
   progress?: number;
+  /** The driver's phone tells no speed with its positions. */
+  speedless?: boolean;
   /** Members of the record to set as they are. */
   record?: Partial<RideRecord>;
 }
@@ -121,10 +123,11 @@ export function createControl(parts: ControlParts) {
       return control.ride({id: record.id, status, ...(status === 'in_progress' && {progress: joined}), ...wish});
     },
 
-    ride({id, status, hold, progress, record}: RideWish & {id: string}): RideRecord {
+    ride({id, status, hold, progress, speedless, record}: RideWish & {id: string}): RideRecord {
       const found = ride(id);
       if (status && (status !== found.record.status || found.record.scheduled_pending)) desk.moveTo(found, status);
       if (hold !== undefined) found.held = hold;
+      if (speedless !== undefined) found.speedless = speedless;
       if (progress !== undefined) desk.place(found, progress);
       if (record) desk.change(found, record);
       return found.record;

@@ -3,7 +3,15 @@ import {tmpdir} from 'node:os';
 import {join} from 'node:path';
 import {afterEach, beforeEach, expect, test} from 'vitest';
 import {WebSocket} from 'ws';
-import type {CostCenterOptions, Estimate, LiveEvent, RideRecord, SessionGrant, StepAnswer} from '../shared/records.ts';
+import type {
+  CostCenterOptions,
+  Estimate,
+  LiveEvent,
+  NavigationSnapshot,
+  RideRecord,
+  SessionGrant,
+  StepAnswer,
+} from '../shared/records.ts';
 import {createCity} from './city/living-city.ts';
 import {PASSENGERS, PASSWORD} from './demonstration.ts';
 import type {Fault} from './faults.ts';
@@ -165,6 +173,24 @@ test('a ride goes from its search to its receipt, and its followers hear of ever
   expect(receipt.body).toMatchObject({ride_number: ride.ride_number, net_charged: done.price?.final});
   expect((await call('GET', '/api/rides/active', undefined, access_token)).body).toBeNull();
 });
+
+test.each(['order', 'drive'] as const)(
+  'the phone of a stopped car (%s) tells so, and one without a speed tells none',
+  async way => {
+    const {access_token} = service.control.signIn({});
+    const ride = service.control[way]({status: 'assigned'});
+    service.control.ride({id: ride.id, progress: 0.5});
+    const {events, socket} = await follow(access_token, ride.id);
+    const speeds = () => events.flatMap(event => (event.type === 'driver_position' ? [event.speed] : []));
+    service.control.speed({speed: 0});
+    await expect.poll(() => speeds().at(-1), {timeout: 9000}).toBe(0);
+    service.control.ride({id: ride.id, speedless: true});
+    await expect.poll(() => speeds().at(-1), {timeout: 9000}).toBeNull();
+    socket.close();
+    const {body} = await call<NavigationSnapshot>('GET', `/api/rides/${ride.id}/navigation`, undefined, access_token);
+    expect(body.position?.speed).toBeNull();
+  },
+);
 
 test('a planned order waits for its time beside a live ride', async () => {
   const {access_token} = service.control.signIn({});

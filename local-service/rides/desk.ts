@@ -48,8 +48,10 @@ export interface Ride {
   /** Makes the car drive as cars do, and its positions as vague as a real receiver's. */
   recording: Recording | null;
   receiver: Receiver | null;
-  /** The receiver's newest reading. */
+  /** What the driver's phone has told last. */
   fix: VehicleFix | null;
+  /** The driver's phone tells no speed, as many don't. */
+  speedless: boolean;
   /** End of a status that is not driven, on the ride clock. */
   until: number;
   /** Stays in its status until it is moved on. */
@@ -253,6 +255,7 @@ export class RideDesk {
       recording: null,
       receiver: null,
       fix: null,
+      speedless: false,
       until: this.#options.clock.seconds + PACE.search,
       held: false,
       lastFix: 0,
@@ -488,7 +491,7 @@ export class RideDesk {
           ...jamAhead(ride, clock.seconds),
         },
       },
-      position: ride.receiver ? ride.fix : fix(car),
+      position: ride.receiver ? ride.fix : this.#fix(ride, car),
       eta_s: waits ? 0 : Math.round(clock.real(car.left_s)),
       eta_approximate: false,
       mapped_signals: drive && !waits ? signalsAhead(drive.route, car.ahead) : [],
@@ -570,6 +573,7 @@ export class RideDesk {
     if (!ride.drive) throw new Refusal(409, 'The ride has no car on its way.');
     ride.drive.since = this.#options.clock.seconds - lasting(ride.drive) * Math.min(1, Math.max(0, share));
     ride.lastFix = 0;
+    ride.fix = null;
     if (ride.recording) ride.receiver = new Receiver(ride.drive, ride.recording.seed);
     this.#report(ride);
   }
@@ -588,21 +592,41 @@ export class RideDesk {
     const {record, taxi, drive} = ride;
     if (!taxi || !drive) return;
     const assignment = {ride_id: record.id, driver_id: taxi.driver.id, assigned_at: record.times.assigned_at ?? ''};
+    const position = this.#hear(ride, drive);
     const eta_s = Math.round(clock.real(onRoad(drive, clock.seconds).left_s));
-    if (ride.receiver) {
+    if (position) live.toRide(record.id, {type: 'driver_position', ...assignment, ...position, eta_s});
+  }
+
+  /** What the driver's phone has to say since it was last heard. */
+  #hear(ride: Ride, drive: Drive): VehicleFix | null {
+    const {clock, live} = this.#options;
+    if (ride.receiver && !(ride.fix && clock.speed === 0)) {
       const seconds = clock.seconds - drive.since;
       const reading = ride.receiver.read(seconds);
-      if (!reading) return;
+      if (!reading) return null;
       const {at, ...position} = reading;
-      ride.fix = {...position, ts: new Date(Date.now() - clock.real(seconds - at) * 1000).toISOString()};
-      live.toRide(record.id, {type: 'driver_position', ...assignment, ...ride.fix, eta_s});
-      return;
+      const ts = new Date(Date.now() - clock.real(seconds - at) * 1000).toISOString();
+      ride.fix = {...position, ts, ...(ride.speedless && {speed: null})};
+      return ride.fix;
     }
-    if (!live.followed(record.id)) return;
     const wait = Math.max(1000, clock.real(PACE.position / 1000) * 1000);
-    if (Date.now() < ride.lastFix + wait) return;
+    if (!live.followed(ride.record.id) || Date.now() < ride.lastFix + wait) return null;
     ride.lastFix = Date.now();
-    live.toRide(record.id, {type: 'driver_position', ...assignment, ...fix(onRoad(drive, clock.seconds)), eta_s});
+    ride.fix = this.#fix(ride, (ride.receiver && ride.fix) || onRoad(drive, clock.seconds));
+    return ride.fix;
+  }
+
+  /** What an exact phone says of the car, which stands while the ride clock does. */
+  #fix({speedless}: Ride, {lat, lng, heading, speed, accuracy = 5}: Omit<VehicleFix, 'ts'>): VehicleFix {
+    const driven = this.#options.clock.speed > 0 ? Math.round((speed ?? 0) * 10) / 10 : 0;
+    return {
+      lat,
+      lng,
+      ts: now(),
+      accuracy,
+      heading: typeof heading === 'number' ? Math.round(heading) : null,
+      speed: speedless ? null : driven,
+    };
   }
 
   #notify(ride: Ride, type: string, title: string, body: string): void {
@@ -645,15 +669,6 @@ const standing = ({lat, lng}: LatLng): CityRoute => ({
   times_s: [0],
   signals: [],
   tunnels: [],
-});
-
-const fix = ({lat, lng, heading, speed}: {lat: number; lng: number; heading: number; speed: number}) => ({
-  lat,
-  lng,
-  ts: now(),
-  accuracy: 5,
-  heading: Math.round(heading),
-  speed: Math.round(speed * 10) / 10,
 });
 
 /** Lights that the car has not passed yet. */

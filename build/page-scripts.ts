@@ -176,5 +176,6 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'shared/page-scope.ts',
   'shared/service-clock.ts',
   'shared/shown-text.ts',
+  'shared/steady-clock.ts',
   'shared/when-needed.ts',
 ]);

@@ -1,10 +1,12 @@
 import {afterEach, expect, test, vi} from 'vitest';
 import {page} from './page-scope.ts';
 import {readServiceClock, serviceNow} from './service-clock.ts';
+import {steadyNow} from './steady-clock.ts';
 
 afterEach(() => {
   vi.useRealTimers();
   delete page.serviceAhead;
+  delete page.steadyClock;
 });
 
 const TRUTH = Date.parse('2026-06-01T09:00:00Z');
@@ -17,18 +19,26 @@ test.each([
 ])('a phone clock that is %s is read as the service means it', (_, wrong, underWay, ahead) => {
   vi.useFakeTimers({now: TRUTH + wrong + underWay});
   const answer = new Response('', {headers: {Date: new Date(TRUTH + underWay / 2).toUTCString()}});
-  readServiceClock(answer, TRUTH + wrong);
+  readServiceClock(answer, steadyNow() - underWay);
   expect(Math.abs((page.serviceAhead ?? 0) - ahead)).toBeLessThanOrEqual(1000);
   expect(Math.abs(serviceNow() - TRUTH - underWay)).toBeLessThanOrEqual(1000);
 
-  readServiceClock(new Response(''), TRUTH); // says nothing about the time
+  readServiceClock(new Response(''), steadyNow()); // says nothing about the time
   expect(Math.abs(serviceNow() - TRUTH - underWay)).toBeLessThanOrEqual(1000);
 });
 
 test('an answer that took long does not undo what a quick one has told', () => {
   vi.useFakeTimers({now: TRUTH - 6000});
   const answer = () => new Response('', {headers: {Date: new Date(TRUTH).toUTCString()}});
-  readServiceClock(answer(), TRUTH - 6000);
-  readServiceClock(answer(), TRUTH - 6000 - 10_000);
+  readServiceClock(answer(), steadyNow());
+  readServiceClock(answer(), steadyNow() - 10_000);
+  expect(serviceNow()).toBe(TRUTH);
+});
+
+test('a phone clock that is set while the question is under way is read as it is then', () => {
+  vi.useFakeTimers({now: TRUTH + 600_000});
+  const asked = steadyNow();
+  vi.setSystemTime(TRUTH);
+  readServiceClock(new Response('', {headers: {Date: new Date(TRUTH).toUTCString()}}), asked);
   expect(serviceNow()).toBe(TRUTH);
 });

@@ -1,4 +1,5 @@
 import {page, publish} from './page-scope.ts';
+import {steadyNow} from './steady-clock.ts';
 
 const EXACT = 3000; // ms; the service tells its time in whole seconds
 
@@ -8,12 +9,12 @@ const EXACT = 3000; // ms; the service tells its time in whole seconds
  */
 export const serviceNow = (): number => Date.now() + (page.serviceAhead ?? 0);
 
-/** Learns the time from an answer that no cache has given; `asked` is when the question left, by the phone's clock. */
+/** Learns the time from an answer that no cache has given; `asked` is when the question left, by `steadyNow()`. */
 export function readServiceClock({headers}: Response, asked: number): void {
   const told = Date.parse(headers.get('Date') ?? '');
   if (Number.isNaN(told)) return;
-  const underWay = Date.now() - asked;
-  const ahead = told - asked - underWay / 2;
+  const underWay = steadyNow() - asked;
+  const ahead = told - Date.now() + underWay / 2;
   const doubt = EXACT + underWay / 2;
   // A slow answer doesn't undo what a quick one has told.
   if (Math.abs(ahead - (page.serviceAhead ?? 0)) < doubt) return;

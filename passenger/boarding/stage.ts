@@ -129,8 +129,8 @@ export function createStage(options: StageOptions) {
       const scene = mountBoardingScene(stage, {
         theme: theme(),
         modelUrl,
-        arrive: hold !== null && hold.until > Date.now() && view.phase === 'boarding',
-        arriveWithin: Math.max(0, (hold?.until ?? 0) - Date.now()),
+        arrive: hold !== null && hold.until > performance.now() && view.phase === 'boarding',
+        arriveWithin: Math.max(0, (hold?.until ?? 0) - performance.now()),
         backdrop: () => getComputedStyle(frame).getPropertyValue('--boarding-bg').trim() || null,
         presentationFrame,
         onReady() {
@@ -195,7 +195,7 @@ export function createStage(options: StageOptions) {
     /** Keeps the picture back for a moment, for the car to roll in where that can be drawn in time. */
     holdArrival(): void {
       if (!warm || isLimited() || document.hidden) return;
-      hold = {until: Date.now() + ARRIVAL_HOLD_MS, timer: setTimeout(endHold, ARRIVAL_HOLD_MS)};
+      hold = {until: performance.now() + ARRIVAL_HOLD_MS, timer: setTimeout(endHold, ARRIVAL_HOLD_MS)};
     },
     endHold,
     holding: () => hold !== null,

@@ -27,7 +27,7 @@ async function answer(at: number, photo: string, revision = 'p1') {
 beforeEach(() => {
   answers = [];
   asked = [];
-  vi.useFakeTimers({toFake: ['Date'], now: 0});
+  vi.useFakeTimers({toFake: ['Date', 'performance'], now: 0});
   document.body.innerHTML = `<p data-driver-portrait><b data-driver-name></b><i data-driver-initial></i><img></p>
     <p data-driver-portrait><i data-driver-initial></i></p>`;
   const get = (path: string) => {
@@ -74,10 +74,10 @@ test.each([
   portrait.set(ride());
   await answer(0, photo, revision);
   expect(shown()?.[2]).toBe('');
-  vi.setSystemTime(9_999);
+  vi.advanceTimersByTime(9_999);
   portrait.set(ride());
   expect(asked.length).toBe(1);
-  vi.setSystemTime(10_000);
+  vi.advanceTimersByTime(1);
   portrait.set(ride());
   expect(asked.length).toBe(2);
 });

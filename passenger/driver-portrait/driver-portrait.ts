@@ -1,6 +1,7 @@
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPortrait, RideRecord} from '../../shared/records.ts';
 import {says} from '../../shared/shown-text.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
 
 const RETRY = 10_000; // ms after an answer without a photo
 
@@ -44,7 +45,7 @@ export function createDriverPortrait() {
       .catch(() => null);
     if (portrayed !== asked) return; // somebody else is coming, or nobody
     pending = false;
-    retryAt = Date.now() + RETRY;
+    retryAt = steadyNow() + RETRY;
     const sameSession = page.api?.sessionIdentity === asked.session && page.api?.user?.id === asked.user;
     if (!sameSession || answer?.revision !== revision || !isPhoto(answer.photo)) return;
     photo = answer.photo;
@@ -85,7 +86,7 @@ export function createDriverPortrait() {
       const key = JSON.stringify([user, id, driver.id, times?.assigned_at, driver.portrait_revision]);
       if (portrayed?.key !== key || portrayed.session !== session) begin({key, session, user});
       paint(nameOf(driver), photo);
-      if (!photo && !pending && Date.now() >= retryAt) void ask(ride);
+      if (!photo && !pending && steadyNow() >= retryAt) void ask(ride);
     },
     clear,
   };

@@ -51,6 +51,7 @@ function openFinder({geolocation = true, snapshot = async (): Promise<unknown> =
     request,
     geo: geolocation ? geo : (null as unknown as Geolocation),
     clock: () => state.now,
+    steady: () => state.now,
     paint(next) {
       view = next;
       painted++;

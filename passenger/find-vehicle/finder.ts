@@ -2,6 +2,7 @@ import {validPosition} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, LatLng, NavigationSnapshot, RideRecord, VehicleRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
 import {compassLabel, relativeLabel, turnBetween, vector, wholeTurn} from './direction.ts';
 
 const MAX_AGE = 30_000; // ms; an older fix, of either side, shows no direction
@@ -51,6 +52,8 @@ interface FinderOptions {
   geo?: Geolocation | undefined;
   paint?(view: FinderView): void;
   clock?(): number;
+  /** For pauses. */
+  steady?(): number;
   repeat?(callback: () => void, ms: number): unknown;
   stopRepeat?(handle: never): void;
 }
@@ -69,7 +72,7 @@ interface Opening {
   repeat: unknown;
   passenger: Fix | null;
   car: Fix | null;
-  /** Of the newest accepted fixes, also of those that were dropped since. */
+  /** Of the newest accepted fixes, also of those that were dropped since; the passenger's by the phone's own clock. */
   passengerTime: number;
   carTime: number;
   error: string;
@@ -89,6 +92,7 @@ export function createFinder({
   geo = navigator.geolocation,
   paint = () => {},
   clock = serviceNow,
+  steady = steadyNow,
   repeat = (callback, ms) => setInterval(callback, ms),
   stopRepeat = handle => clearInterval(handle),
 }: FinderOptions) {
@@ -158,10 +162,10 @@ export function createFinder({
           const timestamp = byPhone + (page.serviceAhead ?? 0);
           const {latitude: lat, longitude: lng, accuracy} = coords;
           const usable = validPosition({lat, lng}) && isAccuracy(accuracy);
-          const newer = timestamp > mine.passengerTime && timestamp <= clock() + AHEAD;
+          const newer = byPhone > mine.passengerTime && timestamp <= clock() + AHEAD;
           if (!stands() || !usable || !newer) return;
           mine.passenger = {lat, lng, accuracy, time: timestamp};
-          mine.passengerTime = timestamp;
+          mine.passengerTime = byPhone;
           mine.error = '';
           render();
         },
@@ -229,7 +233,7 @@ export function createFinder({
       if (known) render();
       return;
     }
-    const [at, turned, held] = [clock(), wholeTurn(value), now.heading];
+    const [at, turned, held] = [steady(), wholeTurn(value), now.heading];
     if (held && at - held.readAt < HEADING.fresh) {
       held.readAt = at;
       if (Math.abs(turnBetween(held.value, turned)) < HEADING.step || at - held.paintedAt < HEADING.pause) return;
@@ -288,7 +292,7 @@ export function createFinder({
       }`,
     };
     if (way.distance <= uncertain + clearance) return {...seen, status: 'Автомобилът е наблизо.'};
-    const age = now.heading ? clock() - now.heading.readAt : Number.NaN;
+    const age = now.heading ? steady() - now.heading.readAt : Number.NaN;
     if (!now.heading || !(age >= 0 && age <= HEADING.fresh)) {
       return {...seen, bearing: way.bearing, status: compassLabel(way.bearing)};
     }

@@ -1,4 +1,5 @@
 import type {DeliveryStatus, PassengerAuthConfig, SessionGrant} from '../../shared/records.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
 import {createAttempts, PAGE_TIMERS, type Timers} from './attempts.ts';
 import {createCodeClock} from './code-clock.ts';
 import {ASKED, configCopy, type FlowStep, guestsInstead, type IdentityFlowState, isVerification} from './flow-state.ts';
@@ -45,7 +46,7 @@ export function createFlowCore({
   visible = () => true,
   online = () => true,
   haptic = () => {},
-  now = Date.now,
+  now = steadyNow,
   schedule = PAGE_TIMERS.schedule,
   cancel = PAGE_TIMERS.cancel,
 }: FlowCoreOptions) {

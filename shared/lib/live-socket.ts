@@ -1,4 +1,5 @@
 import type {LiveEvent} from '../records.ts';
+import {steadyNow} from '../steady-clock.ts';
 import type {ApiClient} from './api-client.ts';
 import {isRefusal} from './token-refresh.ts';
 
@@ -76,7 +77,7 @@ export function createWs(
     const mine = ++generation;
     const opened = platform.open(token);
     socket = opened;
-    startedAt = Date.now();
+    startedAt = steadyNow();
     handshake = setTimeout(() => {
       if (closed || mine !== generation || !isConnecting()) return;
       retire();
@@ -180,11 +181,11 @@ export function createWs(
       return;
     }
     if (isOpen()) {
-      if (Date.now() - reportedAt >= SOCKET.settled) report();
+      if (steadyNow() - reportedAt >= SOCKET.settled) report();
       return;
     }
     if (isConnecting()) {
-      if (Date.now() - startedAt < SOCKET.settled) return;
+      if (steadyNow() - startedAt < SOCKET.settled) return;
       retire();
     }
     clearTimeout(reconnecting);
@@ -192,7 +193,7 @@ export function createWs(
   }
 
   function report() {
-    reportedAt = Date.now();
+    reportedAt = steadyNow();
     onStateChange(true);
   }
 

@@ -1,3 +1,4 @@
+import {steadyNow} from '../steady-clock.ts';
 import type {ApiClient} from './api-client.ts';
 
 const RETRY = 30_000; // ms after an enrolment that failed
@@ -111,7 +112,7 @@ export function rideNotificationPermission({api, role, native, authenticated, ta
 
   async function enrol(event: Event | undefined) {
     const session = api.sessionIdentity;
-    if (!session || enrolled === session || enrolling || Date.now() < notBefore) return;
+    if (!session || enrolled === session || enrolling || steadyNow() < notBefore) return;
     if (Notification.permission === 'default') {
       if (askedBrowser || !isBookingTap(event)) return;
       askedBrowser = true;
@@ -120,7 +121,7 @@ export function rideNotificationPermission({api, role, native, authenticated, ta
     enrolling = true;
     const done = await enablePush(api);
     enrolling = false;
-    if (!done) notBefore = Date.now() + RETRY;
+    if (!done) notBefore = steadyNow() + RETRY;
     else if (api.sessionIdentity === session) enrolled = session;
   }
 

@@ -1,4 +1,5 @@
 import {readServiceClock} from '../service-clock.ts';
+import {steadyNow} from '../steady-clock.ts';
 import {inFlight} from './token-refresh.ts';
 import {trackEdits} from './unsent-edits.ts';
 
@@ -96,7 +97,7 @@ export function watchClientVersion(
 
   async function newestVersion(signal: AbortSignal): Promise<unknown> {
     unanswered = true;
-    const asked = Date.now();
+    const asked = steadyNow();
     try {
       const answer = await fetch('/api/public/client-version', {
         cache: 'no-store',

@@ -1,4 +1,5 @@
 import type {IControl, StyleSpecification} from 'maplibre-gl';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import type {ActiveRideMapConfig, CameraView, RendererMap} from '../types.ts';
 
 export const MAP_DATA_POLL_MS = 300_000;
@@ -61,7 +62,7 @@ export class MapDataRefresh {
     this.#options = {
       onFailure: () => {},
       request: requestPublicConfig,
-      now: Date.now,
+      now: steadyNow,
       setTimer: (run, ms) => setTimeout(run, ms),
       clearTimer: timer => clearTimeout(timer as ReturnType<typeof setTimeout>),
       intervalMs: MAP_DATA_POLL_MS,

@@ -1,5 +1,6 @@
 import {whenReconnected} from '../../../shared/connection.ts';
 import type {Estimate, Instant, QuoteRequest} from '../../../shared/records.ts';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import {element, isVisible, show} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {isLive} from '../../page/ride-record.ts';
@@ -121,7 +122,7 @@ async function requestQuote(inputs: QuoteRequest, key: string | null, current: (
   booking.estimate = quote;
   booking.passengerQuotePending = null;
   booking.passengerQuoteFingerprint = key;
-  quotedAt = Date.now();
+  quotedAt = steadyNow();
   showQuote(quote, inputs.scheduled_for);
   drawOnQuoteMap(map => {
     if (booking.estimate !== quote) return;
@@ -135,7 +136,7 @@ async function requestQuote(inputs: QuoteRequest, key: string | null, current: (
 function renewQuote(): void {
   const {estimate} = booking;
   const shown = !document.hidden && isVisible('s-options') && estimate && !passengerOrderLimit(estimate);
-  if (shown && Date.now() - quotedAt > LASTS && !document.querySelector('dialog[open]')) void gotoOptions();
+  if (shown && steadyNow() - quotedAt > LASTS && !document.querySelector('dialog[open]')) void gotoOptions();
 }
 
 function showQuote(quote: Estimate, scheduledFor: Instant | null): void {

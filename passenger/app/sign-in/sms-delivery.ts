@@ -1,4 +1,5 @@
 import type {DeliveryStatus} from '../../../shared/records.ts';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 
 export interface OtpAnswer {
   challenge_id?: string;
@@ -39,7 +40,7 @@ export function createPassengerOtpDelivery({
   post,
   paint,
   visible,
-  now = Date.now,
+  now = steadyNow,
   schedule = (work, ms) => setTimeout(work, ms),
   cancel = handle => clearTimeout(handle as ReturnType<typeof setTimeout>),
 }: OtpDeliveryOptions) {

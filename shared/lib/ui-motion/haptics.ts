@@ -1,4 +1,5 @@
 import {page, publish} from '../../page-scope.ts';
+import {steadyNow} from '../../steady-clock.ts';
 import type {HapticKind, Motion} from './contract.ts';
 
 /** The effect that a native shell of the first haptics protocol plays for each kind. */
@@ -53,7 +54,7 @@ export function createHaptics({
   getBridge = () => page.OstrelHaptics,
   navigator: platform = navigator,
   visible = () => !document.hidden,
-  now = Date.now,
+  now = steadyNow,
   apple = appleSwitchTick,
 }: HapticsOptions = {}): (kind: HapticKind) => boolean {
   let lastPress = Number.NEGATIVE_INFINITY;

@@ -89,22 +89,65 @@ test.each<[string, () => unknown, string[]]>([
   expect(page.toasts).toEqual(toasts);
 });
 
-test.each<[string, ('record' | 'notification')[], string[]]>([
-  ['its record first', ['record', 'notification'], ['Няма свободна кола.']],
-  ['the notification first', ['notification', 'record'], ['Поръчката е отменена — Няма свободна кола.']],
-])('a cancelled ride is told of once, with %s', (_, order, toasts) => {
+const CANCELLED = 'Поръчката е отменена';
+const WHY = 'Няма свободна кола.';
+
+test.each<[string, string, string | undefined, string[], string[]]>([
+  // title and body of the notification, the record's reason, what is read: with the notification first, with the record first
+  [CANCELLED, WHY, WHY, [`${CANCELLED} — ${WHY}`], [WHY]],
+  [CANCELLED, '', WHY, [CANCELLED, WHY], [WHY]],
+  [CANCELLED, WHY, undefined, [`${CANCELLED} — ${WHY}`], [`${CANCELLED}.`, WHY]],
+  [CANCELLED, '', undefined, [CANCELLED], [`${CANCELLED}.`]],
+  [WHY, '', undefined, [WHY], [`${CANCELLED}.`, WHY]],
+  [
+    CANCELLED,
+    'Шофьорът има повреда.',
+    WHY,
+    [`${CANCELLED} — Шофьорът има повреда.`, WHY],
+    [WHY, 'Шофьорът има повреда.'],
+  ],
+])('a cancelled ride with “%s”, “%s” and “%s” is told of once, and nothing of it is lost', (...texts) => {
+  const [title, body, cancel_reason, notificationFirst, recordFirst] = texts;
+  const record = {
+    type: 'ride_update',
+    ride: ride({status: 'cancelled', ...(cancel_reason && {cancel_reason})}),
+  } as const;
+  const notification = {type: 'ride_cancelled', title, body, payload: {ride_id: 'r1'}};
+  const news: LiveEvent[] = [{type: 'notification', notification}, record];
+  for (const [order, read] of [
+    [news, notificationFirst],
+    [news.toReversed(), recordFirst],
+  ] as const) {
+    page = openRide();
+    renderRide(ride());
+    for (const event of [...order, ...order]) onWsMessage(event);
+    expect(page.toasts).toEqual(read);
+  }
+});
+
+test('why a planned ride was cancelled is told with its notification, whichever comes first', () => {
+  const planned = ride({scheduled_pending: true, scheduled_for: '2099-06-01T04:30:00Z'});
+  const notification = {type: 'ride_cancelled', title: CANCELLED, body: '', payload: {ride_id: 'r1'}};
+  const news: LiveEvent[] = [
+    {type: 'notification', notification},
+    {type: 'ride_update', ride: {...planned, status: 'cancelled', cancel_reason: WHY}},
+  ];
+  for (const order of [news, news.toReversed()]) {
+    page = openRide();
+    renderRide(planned);
+    for (const event of order) onWsMessage(event);
+    expect(page.toasts.join(' — ')).toBe(`${CANCELLED} — ${WHY}`);
+  }
+});
+
+test('a cancelling that comes while the page is out of sight is told when somebody looks', () => {
   renderRide(ride());
-  const payload = {ride_id: 'r1'};
-  const news: Record<string, LiveEvent> = {
-    record: {type: 'ride_update', ride: ride({status: 'cancelled', cancel_reason: 'Няма свободна кола.'})},
-    notification: {
-      type: 'notification',
-      notification: {type: 'ride_cancelled', title: 'Поръчката е отменена', body: 'Няма свободна кола.', payload},
-    },
-  };
-  for (const which of order) if (news[which]) onWsMessage(news[which]);
-  vi.advanceTimersByTime(350);
-  expect(page.toasts).toEqual(toasts);
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  update({status: 'cancelled', cancel_reason: WHY});
+  expect(page.toasts).toEqual([]);
+  hidden.mockRestore();
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(page.toasts).toEqual([WHY]);
 });
 
 test('other news comes at once, and a payment’s reloads the open receipt', () => {

@@ -6,9 +6,10 @@ import {isFinished, isLive} from '../page/ride-record.ts';
 import {notificationFrom, rideFrom} from './answers.ts';
 import {plannedRideEnded} from './booking/planned.ts';
 import {onChatMessage} from './ride/chat.ts';
+import {learnReason, tellEnding} from './ride/endings.ts';
 import {currentRide, endedRides, expectRecord, ratingRide, scheduledRides} from './ride/known-rides.ts';
 import {cancelDestinationEdit, ownAddressChangeEcho} from './ride/ride-changes.ts';
-import {onDriverPosition, renderRide, repeatCompleted, tellEnding} from './ride/ride-status.ts';
+import {onDriverPosition, renderRide, repeatCompleted} from './ride/ride-status.ts';
 import {checkRides, isOutdated, refreshCurrentRide} from './ride/server-rides.ts';
 import {booking, passengerSession, shell} from './state.ts';
 
@@ -60,13 +61,19 @@ function rideUpdated(ride: RideRecord | null): void {
 
   if (known || (unknown && !currentRide)) {
     const outdated = isOutdated(ride, known);
-    if (planned && isFinished(ride)) plannedRideEnded(ride.id);
-    else renderRide(ride);
+    if (planned && isFinished(ride)) {
+      plannedRideEnded(ride.id);
+      learnReason(ride);
+    } else {
+      renderRide(ride);
+    }
     if (outdated) void checkRides();
   } else if (ride.id === ratingRide?.id && ride.status === 'completed') {
     repeatCompleted(ride);
   } else if (unknown) {
     void checkRides(); // the ride on the screen is not the one that runs
+  } else if (isFinished(ride)) {
+    learnReason(ride);
   }
 }
 
@@ -86,7 +93,7 @@ export function presentPassengerNotification({type, title, body, payload}: RideN
   const id = payload?.ride_id;
   const current = id !== undefined && id === currentRide?.id;
   const delayed = phase !== undefined && current && !document.hidden;
-  if (cancelled && id) tellEnding(id, announce);
+  if (cancelled && id) tellEnding(id, [title, body ?? ''], 'error');
   else if (!delayed) announce();
   if (!id || endedRides.has(id)) return;
 

@@ -68,6 +68,16 @@ test.each<[string, object, object, string | null]>([
   expect(current()).toBe(false);
 });
 
+test('a page that Back brings from memory shows nothing of a passenger who has signed out meanwhile', () => {
+  const back = () => window.dispatchEvent(Object.assign(new Event('pageshow'), {persisted: true}));
+  back();
+  expect(reload).not.toHaveBeenCalled();
+  Object.assign(session, signedOut);
+  back();
+  expect(reload).toHaveBeenCalledOnce();
+  expect(document.body.hidden).toBe(true);
+});
+
 test('nothing of the old passenger is left in memory, even when a part fails to let go', () => {
   const destroy = vi.fn();
   keepRide({id: '7', status: 'assigned'} as RideRecord);

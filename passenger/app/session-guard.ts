@@ -4,6 +4,7 @@ import {invalidatePassengerQuote} from './booking/shown-quote.ts';
 import {stopPassengerGpsWatch} from './device-position.ts';
 import {closeModal} from './dialog.ts';
 import {stopPassengerLocate} from './home/pickup.ts';
+import {forgetEndings} from './ride/endings.ts';
 import {forgetRides} from './ride/known-rides.ts';
 import {cancelPassengerOtp} from './sign-in/sms-sign-in.ts';
 import {booking, shell} from './state.ts';
@@ -15,11 +16,17 @@ const WATCHED = ['kx_passenger_user', 'kx_passenger_access', 'kx_passenger_refre
  * old session at once and loads again under the stored one.
  */
 export function bindSessionGuard(reload: () => void = () => location.reload()): void {
-  window.addEventListener('storage', ({storageArea, key}) => {
-    if (shell.sessionInvalidated || (storageArea && storageArea !== localStorage)) return;
-    if ((key !== null && !WATCHED.includes(key)) || sameSession()) return;
+  function guard() {
+    if (shell.sessionInvalidated || sameSession()) return;
     forgetSession();
     reload();
+  }
+  window.addEventListener('storage', ({storageArea, key}) => {
+    if (storageArea && storageArea !== localStorage) return;
+    if (key === null || WATCHED.includes(key)) guard();
+  });
+  window.addEventListener('pageshow', ({persisted}) => {
+    if (persisted) guard(); // a page that Back brings from memory was told of nothing meanwhile
   });
 }
 
@@ -57,6 +64,7 @@ function forgetSession(): void {
   for (const dialog of $$<HTMLDialogElement>('dialog[open]')) attempt(() => dialog.close());
 
   forgetRides();
+  forgetEndings();
   shell.historyCache = [];
   shell.chatMessages = [];
   shell.cards = [];

@@ -3,6 +3,7 @@ import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
+import {forgetEndings} from './ride/endings.ts';
 import {forgetRides} from './ride/known-rides.ts';
 import {adoptPassengerSession, booking, shell, TRIP} from './state.ts';
 import {openWays} from './ways.ts';
@@ -69,6 +70,7 @@ export function openShell(screen = 's-home') {
     passengerGpsPaused: false,
   });
   forgetRides();
+  forgetEndings();
   Object.assign(booking, {
     pickup: null,
     dropoff: null,
@@ -121,6 +123,7 @@ export function fakeMap(members: Partial<MobilitySceneProxy> = {}) {
       whenFirstIdle: () => new Promise(() => {}),
       getMap: () => null,
       getCenter: () => ({lat: 42.14, lng: 24.75}),
+      setCenter: vi.fn(async () => {}),
       ...members,
     }),
   );

@@ -1,5 +1,6 @@
 import type {Id, RideRecord} from '../../../shared/records.ts';
-import {isFinished} from '../../page/ride-record.ts';
+import {rememberUnderWay} from '../../head/under-way.ts';
+import {isDriverBound, isFinished} from '../../page/ride-record.ts';
 
 /*
  * What the page knows of the passenger's rides. Everybody may read it; it changes only through the operations below,
@@ -32,6 +33,7 @@ export const submittedRatings: ReadonlySet<Id> = rated;
 export function keepRide(ride: RideRecord): void {
   if (ride !== currentRide) rideRevision++;
   currentRide = ride;
+  rememberUnderWay(isDriverBound(ride));
   strangeRide = null;
   planned.delete(ride.id);
   if (isFinished(ride)) ended.add(ride.id);
@@ -41,7 +43,7 @@ export function keepRide(ride: RideRecord): void {
 /** A planned order waits for its time, or the service has put off the ride. A list of all rides is no news by itself. */
 export function keepPlanned(ride: RideRecord, {news = true} = {}): void {
   if (news) rideRevision++;
-  if (currentRide?.id === ride.id) currentRide = null;
+  if (currentRide?.id === ride.id) leaveRide();
   planned.set(ride.id, ride);
 }
 
@@ -66,9 +68,10 @@ export function expectRecord(): void {
   rideRevision++;
 }
 
-/** The page has nothing more to show of the current ride. */
+/** The page has nothing to show of a current ride. */
 export function leaveRide(): void {
   currentRide = null;
+  rememberUnderWay(false);
 }
 
 /** The passenger opens the finish screen of a past ride. */

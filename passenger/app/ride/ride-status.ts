@@ -1,8 +1,7 @@
 import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
-import {rememberUnderWay} from '../../head/under-way.ts';
-import {element, isVisible, show, toast, visibleScreen} from '../../page/library.ts';
+import {element, isVisible, show, visibleScreen} from '../../page/library.ts';
 import {motion} from '../../page/neighbours.ts';
 import {isDriverBound, isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {request} from '../ask.ts';
@@ -13,10 +12,11 @@ import {paintPassengerGps, stopPassengerGpsWatch} from '../device-position.ts';
 import {closeModal} from '../dialog.ts';
 import {stopPassengerLocate} from '../home/pickup.ts';
 import {clearLayers, mapFor} from '../map-host.ts';
-import {fetchRestOfPage, isRestMissing, isRideScreenMissing} from '../rest-of-page.ts';
+import {fetchRestOfPage, isRestMissing, isRideScreenMissing, keepFetchingRest} from '../rest-of-page.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, shell, TRIP} from '../state.ts';
 import {setPassengerChatUnread} from './chat.ts';
+import {tellEnding} from './endings.ts';
 import {forgetRating, preparedRatingRide, renderRatingSummary, resetRating} from './finish.ts';
 import {unfollow} from './following.ts';
 import {
@@ -33,10 +33,10 @@ import {
 } from './known-rides.ts';
 import {remindOfCancelling, syncActiveCancelConfirm} from './ride-changes.ts';
 import {showRideInWords, showSearching} from './searching.ts';
-import {checkRides, follow, listen} from './server-rides.ts';
+import {doubtSearch, follow, listen} from './server-rides.ts';
 
 const UNNOTICED = 1500; // ms that the screen of a ride may take to load
-const AGAIN = 1000; // ms between two attempts after that
+const LOOK_AGAIN = 1000; // ms
 
 /**
  * The one sink of ride records, whoever received them: keeps the current and the planned rides, and shows the screen
@@ -81,12 +81,8 @@ export function renderRide(ride: RideRecord): void {
   if (!searchUpdate && !shell.activeRideHold && !isDriverBound(ride)) page.suspendActiveRideView?.();
 
   closePlannedSheet(ride.id);
-  if (!before) {
-    setPassengerChatUnread(false);
-    toldEnding = null;
-  }
+  if (!before) setPassengerChatUnread(false);
   keepRide(ride);
-  rememberUnderWay(isDriverBound(ride));
   if (isLive(ride)) follow(ride.id);
   listen();
   page.OstrelRideUpdates?.syncNative();
@@ -116,7 +112,7 @@ export function renderRide(ride: RideRecord): void {
       motion()?.aura?.('off');
       motion()?.phase?.(null);
       clearFinishedPassengerMap();
-      tellEnding(ride.id, () => toast(ride.cancel_reason || endingOf(ride)));
+      tellEnding(ride.id, [ride.cancel_reason || endingOf(ride)]);
       resetOrderState(true);
       break;
   }
@@ -193,15 +189,6 @@ function raiseRidePanel(from: number | null): void {
 const restingTop = (sheet: PageNames['activeBottomSheet'] | undefined) =>
   sheet?.state ? sheet.restingTop(sheet.state) : null;
 
-let toldEnding: Id | null = null;
-
-/** A ride's cancelling comes with its record and with a notification: whichever is first tells of it. */
-export function tellEnding(id: Id, tell: () => void): void {
-  if (toldEnding === id) return;
-  toldEnding = id;
-  tell();
-}
-
 /** An order that never had a driver was no ride yet. */
 const endingOf = ({status, times}: RideRecord) =>
   status === 'cancelled' && !times?.assigned_at ? 'Поръчката е отменена.' : 'Курсът е отменен.';
@@ -239,8 +226,8 @@ async function showWithScripts(ride: RideRecord, change: Parameters<typeof showR
   await soon(fetchRestOfPage(), inWords ? 0 : UNNOTICED);
   while (stands() && isRideScreenMissing()) {
     showRideInWords(ride);
-    void fetchRestOfPage();
-    await new Promise(resolve => setTimeout(resolve, AGAIN));
+    keepFetchingRest();
+    await new Promise(resolve => setTimeout(resolve, LOOK_AGAIN));
   }
   if (!stands()) return;
   showRideScreen(ride, change);
@@ -278,7 +265,7 @@ export function onDriverPosition(position: DriverPosition): void {
   const ride = currentRide;
   if (ride?.id !== position.ride_id) return;
   if (isDriverBound(ride)) page.activeRidePosition?.(position);
-  else if (isLive(ride)) void checkRides(); // a car is on its way to a ride that still seems to look for one
+  else if (isLive(ride)) doubtSearch(position);
 }
 
 /** Forgets the booking and the ride; the payment method and the saved places stay. */
@@ -320,6 +307,5 @@ function forgetCurrentRide(id: Id | undefined): void {
   if (id === undefined) return;
   unfollow(id);
   leaveRide();
-  rememberUnderWay(false);
   page.OstrelRideUpdates?.syncNative();
 }

@@ -150,6 +150,23 @@ test.each<[string, () => unknown, RideRecord]>([
   expect([visible(), currentRide]).toEqual(['s-active', now]);
 });
 
+test('a car that moves for a search is looked into ever more rarely, and at once when it comes anew', async () => {
+  renderRide(ride({version: 1}));
+  await vi.advanceTimersByTimeAsync(1000);
+  await tellRides(page, [ride({version: 1})]);
+  const asked = async (seconds: number, assigned_at: string) => {
+    const before = page.requests.length;
+    for (let second = 0; second < seconds; second++) {
+      onWsMessage({type: 'driver_position', ride_id: 'r1', lat: 42.14, lng: 24.75, ts: '', assigned_at});
+      await tellRides(page, [ride({version: 1})]);
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    return page.requests.length - before;
+  };
+  expect(await asked(20, 'first')).toBe(4);
+  expect(await asked(1, 'second')).toBe(1);
+});
+
 test('a ride ordered in another tab is shown in this one', async () => {
   const tabs: EventTarget[] = [];
   const told = vi.fn();

@@ -1,6 +1,6 @@
 import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
-import type {Id, RideRecord} from '../../../shared/records.ts';
+import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
 import {isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {rideFrom, ridesFrom} from '../answers.ts';
 import {ask, isRefusal, request} from '../ask.ts';
@@ -8,6 +8,7 @@ import {plannedRideEnded, renderSchedBanner} from '../booking/planned.ts';
 import {rememberHistory, showMissingHistory} from '../home/home-places.ts';
 import {go} from '../screen-table.ts';
 import {booking, passengerSession, passengerSessionCurrent, shell} from '../state.ts';
+import {learnReason} from './endings.ts';
 import {subscribe} from './following.ts';
 import {currentRide, endedRides, keepPlanned, rideRevision, scheduledRides} from './known-rides.ts';
 
@@ -74,7 +75,7 @@ async function readUntilSure(mine: Check): Promise<boolean> {
 }
 
 function checkLater(wait: number): void {
-  const due = Date.now() + wait;
+  const due = performance.now() + wait;
   const {bootGeneration: boot} = shell;
   if (next?.boot === boot && next.due <= due) return;
   clearTimeout(next?.timer);
@@ -85,6 +86,22 @@ function checkLater(wait: number): void {
 export function listen(): void {
   clearTimeout(quiet);
   if (isLive(currentRide)) quiet = setTimeout(() => void checkRides(), QUIET);
+}
+
+let search = {of: '', due: 0, pause: 0};
+
+/**
+ * A car moves for a ride that still seems to look for one. Each of its positions says so again: as long as the server
+ * stays with its answer, it is asked ever more rarely.
+ */
+export function doubtSearch({ride_id, driver_id, assigned_at}: DriverPosition): void {
+  const of = JSON.stringify([ride_id, driver_id, assigned_at]);
+  if (of !== search.of) search = {of, due: 0, pause: RETRY.first};
+  const now = performance.now();
+  if (now < search.due) return;
+  search.due = now + search.pause;
+  search.pause = Math.min(RETRY.longest, search.pause * 2);
+  void checkRides();
 }
 
 // Reading
@@ -147,8 +164,9 @@ function learnAll(rides: RideRecord[], revision: number): void {
     const known = scheduledRides.get(id);
     if (isRunning(ride) || (id === currentRide?.id && isLive(ride))) {
       learn(ride, revision);
-    } else if (known && isFinished(ride)) {
-      plannedRideEnded(id);
+    } else if (isFinished(ride)) {
+      if (known) plannedRideEnded(id);
+      learnReason(ride);
     } else if (isLive(ride) && pendingSchedule(ride) && !endedRides.has(id)) {
       if (known && !isNewer(ride, known, revision === rideRevision)) continue;
       keepPlanned(ride, {news: false});

@@ -5,7 +5,7 @@ import {page as scope} from '../../shared/page-scope.ts';
 import {rememberUnderWay} from '../head/under-way.ts';
 import {bindWakeUps, boot} from './boot.ts';
 import {requestInitialPickup} from './home/pickup.ts';
-import {currentRide, scheduledRides} from './ride/known-rides.ts';
+import {currentRide, forgetRides, scheduledRides} from './ride/known-rides.ts';
 import {openRide, ride, tellRides, visible} from './ride/ride.fixture.ts';
 import {renderRide} from './ride/ride-status.ts';
 import {SESSION_CHANGES, text} from './shell.fixture.ts';
@@ -86,6 +86,20 @@ test('a start that fails during a ride says that the ride is not lost', async ()
     await active().refuse();
     await started;
     expect(text('sched-banner-holder')?.includes(notice)).toBe(underWay);
+  }
+});
+
+test('a ride that ended while the page was closed is not spoken of any more', async () => {
+  for (const meanwhile of [() => told(PLANNED), () => vi.advanceTimersByTimeAsync(4 * 3_600_000)]) {
+    page = openRide();
+    renderRide(ride({status: 'assigned'}));
+    forgetRides();
+    void boot();
+    await meanwhile(); // the service has no ride to tell of, or nobody has looked for hours
+    const started = boot();
+    await active().refuse();
+    await started;
+    expect(text('sched-banner-holder')).not.toContain('Приетата поръчка');
   }
 });
 

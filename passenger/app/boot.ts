@@ -2,7 +2,8 @@ import {announceReconnection, whenReconnected} from '../../shared/connection.ts'
 import {soon} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord} from '../../shared/records.ts';
-import {wasUnderWay} from '../head/under-way.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
+import {rememberUnderWay, wasUnderWay} from '../head/under-way.ts';
 import {element, isVisible, messageOf, show, visibleScreen} from '../page/library.ts';
 import {isFinished, isLive, pendingSchedule} from '../page/ride-record.ts';
 import {rideFrom} from './answers.ts';
@@ -51,7 +52,7 @@ export async function boot(): Promise<void> {
   if (shell.sessionInvalidated) return;
   shell.passengerBootReady = false;
   beginStart();
-  startedAt = Date.now();
+  startedAt = steadyNow();
   invalidatePassengerQuote();
 
   const generation = ++shell.bootGeneration;
@@ -113,6 +114,7 @@ export async function boot(): Promise<void> {
       requestInitialPickup();
       lockBooking(false);
     }
+    if (!currentRide) rememberUnderWay(false); // what was under way has ended without this page
   }
 
   if (!presented) home?.release();
@@ -230,7 +232,7 @@ export function bindWakeUps(): void {
 function startAgain(): void {
   if (!shell.api.accessToken || startFailure === null || !isVisible('s-home')) return;
   clearTimeout(nextStart);
-  const wait = startedAt + START_PAUSE - Date.now();
+  const wait = startedAt + START_PAUSE - steadyNow();
   if (wait > 0) nextStart = setTimeout(startAgain, wait);
   else void boot();
 }

@@ -1,5 +1,6 @@
 import {esc} from '../../shared/lib/page.ts';
 import {page} from '../../shared/page-scope.ts';
+import {rememberUnderWay} from '../head/under-way.ts';
 import {isVisible, show, toast} from '../page/library.ts';
 import {motion} from '../page/neighbours.ts';
 import {bindAccount} from './account/account.ts';
@@ -87,6 +88,7 @@ export function start(): void {
 function open() {
   if (shell.api.accessToken) void boot().catch(reportError);
   else {
+    rememberUnderWay(false); // whoever signs in next has another ride, or none
     show('s-login');
     fetchRestAfterStart();
   }

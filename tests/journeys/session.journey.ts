@@ -85,12 +85,18 @@ test('a refresh that fails keeps the session, one that is refused ends it', asyn
   expect(await session(page)).toEqual({identity: null, refresh: null, logouts: 1});
 });
 
-test('a session that the server has ended is over in every tab', async ({page, context, signIn, control}) => {
+test('a session that the server has ended is over in every tab, and no ride of it is remembered', async ({
+  page,
+  context,
+  signIn,
+  control,
+}) => {
   await signIn(page);
   await page.goto('/');
   const other = await context.newPage();
   await other.goto('/');
   for (const tab of [page, other]) await expect(tab.locator('#s-home')).toBeVisible();
+  await other.evaluate(() => localStorage.setItem('kx_passenger_under_way', String(Date.now())));
 
   control.fault({path: '/api/auth/refresh', kind: 'refuse', status: 401});
   control.expireAccess();
@@ -98,7 +104,8 @@ test('a session that the server has ended is over in every tab', async ({page, c
   await page.evaluate(() => void (globalThis as unknown as Kept).api?.get('/api/me').catch(() => {}));
   await Promise.all(reloads);
   for (const tab of [page, other]) await expect(tab.locator('#s-login')).toBeVisible();
-  expect(await other.evaluate(() => localStorage.getItem('kx_passenger_refresh'))).toBeNull();
+  const left = await other.evaluate(() => Object.keys(localStorage));
+  expect(left.filter(key => /refresh|under_way/.test(key))).toEqual([]);
 });
 
 test('an answer that breaks off half-way is not taken for an empty one', async ({page, signIn, control}) => {

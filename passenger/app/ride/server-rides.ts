@@ -1,6 +1,7 @@
 import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import type {DriverPosition, Id, RideRecord} from '../../../shared/records.ts';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import {isFinished, isLive, pendingSchedule} from '../../page/ride-record.ts';
 import {rideFrom, ridesFrom} from '../answers.ts';
 import {ask, isRefusal, request} from '../ask.ts';
@@ -75,7 +76,7 @@ async function readUntilSure(mine: Check): Promise<boolean> {
 }
 
 function checkLater(wait: number): void {
-  const due = performance.now() + wait;
+  const due = steadyNow() + wait;
   const {bootGeneration: boot} = shell;
   if (next?.boot === boot && next.due <= due) return;
   clearTimeout(next?.timer);
@@ -97,7 +98,7 @@ let search = {of: '', due: 0, pause: 0};
 export function doubtSearch({ride_id, driver_id, assigned_at}: DriverPosition): void {
   const of = JSON.stringify([ride_id, driver_id, assigned_at]);
   if (of !== search.of) search = {of, due: 0, pause: RETRY.first};
-  const now = performance.now();
+  const now = steadyNow();
   if (now < search.due) return;
   search.due = now + search.pause;
   search.pause = Math.min(RETRY.longest, search.pause * 2);

@@ -1,9 +1,66 @@
 // @vitest-environment happy-dom
-import {beforeEach, expect, test, vi} from 'vitest';
+import {beforeEach, expect, test} from 'vitest';
 import {page} from '../page-scope.ts';
 import {installAppBack} from './back.ts';
 
 const clicked: string[] = [];
+
+interface Entry {
+  state: unknown;
+  /** Made by a tap or by the passenger's own navigation, not by the page alone. */
+  tapped: boolean;
+}
+
+/** A tab in which the page came after another one. Like the strictest browsers it passes over entries without a tap. */
+function createTab(state: unknown) {
+  const entries: Entry[] = [
+    {state: null, tapped: true},
+    {state, tapped: true},
+  ];
+  let at = 1;
+  let tapping = false;
+  let asked = 0; // steps that the page has asked for and that are not made yet
+  const view = new EventTarget();
+
+  function go(by: number) {
+    if (!entries[at + by]) return;
+    at += by;
+    if (at > 0) view.dispatchEvent(Object.assign(new Event('popstate'), {state: entries[at]?.state}));
+  }
+  const untapped = (from: number) => {
+    let i = from;
+    while (entries[i]?.tapped === false) i--;
+    return i;
+  };
+
+  const history = {
+    get state() {
+      return entries[at]?.state;
+    },
+    pushState: (pushed: unknown) => void entries.splice(++at, Infinity, {state: pushed, tapped: tapping}),
+    back: () => void asked--,
+    forward: () => void asked++,
+  };
+  return {
+    view,
+    history,
+    entries,
+    left: () => at === 0,
+    tap(press: () => void) {
+      tapping = true;
+      press();
+      tapping = false;
+    },
+    /** The browser makes the steps that the page has asked for. */
+    settle() {
+      const by = asked;
+      asked = 0;
+      go(by);
+    },
+    back: () => go(entries[at]?.tapped ? -1 : untapped(at) - 1 - at),
+    forward: () => go(1),
+  };
+}
 
 /** The page with these parts, every element displayed. */
 function stage(markup: string, {path = '/', userAgent = 'Browser', state = null as unknown} = {}) {
@@ -13,15 +70,8 @@ function stage(markup: string, {path = '/', userAgent = 'Browser', state = null 
     element.getClientRects = () => [{}] as unknown as DOMRectList;
     element.addEventListener('click', event => event.target === element && clicked.push(element.id));
   }
-  const entries: unknown[] = [state];
-  const history = {
-    get state() {
-      return entries.at(-1);
-    },
-    pushState: (state: unknown) => entries.push(state),
-    back: vi.fn(),
-  };
-  const view = Object.assign(new EventTarget(), {location: {pathname: path}, navigator: {userAgent}, history});
+  const tab = createTab(state);
+  const view = Object.assign(tab.view, {location: {pathname: path}, navigator: {userAgent}, history: tab.history});
   const root = new Proxy(document, {
     get(target, name) {
       if (name === 'addEventListener') return (_type: string, listener: typeof press) => (press = listener);
@@ -31,18 +81,13 @@ function stage(markup: string, {path = '/', userAgent = 'Browser', state = null 
   });
   let press = (_event: {isTrusted: boolean; target: Element | null}) => {};
   installAppBack(view as unknown as Window, root);
-  const arrive = () => view.dispatchEvent(Object.assign(new Event('popstate'), {state: entries.at(-1) ?? null}));
   return {
-    history,
-    entries,
-    tap: (target: Element | null = document.body) => press({isTrusted: true, target}),
-    browserBack() {
-      entries.pop();
-      arrive();
-    },
-    forward(state: unknown) {
-      entries.push(state);
-      arrive();
+    ...tab,
+    tap: (target: Element | null = document.body) => tab.tap(() => press({isTrusted: true, target})),
+    /** The browser's Back, and what the page makes of it. */
+    goBack() {
+      tab.back();
+      tab.settle();
     },
   };
 }
@@ -107,39 +152,56 @@ test('a dialog that the account opened leads back to its place there', () => {
   expect([clicked, document.activeElement?.id]).toEqual([['account-toggle'], 'mi-fares']);
 });
 
-test('the browser keeps one extra entry however many steps are undone, and leaves when none is left', () => {
-  const {tap, browserBack, entries, history} = stage(screen('s-pin', 'btn-pin-back'));
+test('however many steps are undone, one extra entry stays, and Back leaves when none is left', () => {
+  const {tap, goBack, entries, left} = stage(screen('s-pin', 'btn-pin-back'));
   tap();
   tap();
-  for (let i = 0; i < 10; i++) browserBack();
-  expect(clicked).toHaveLength(10);
-  expect(entries).toHaveLength(2);
-  expect(history.back).not.toHaveBeenCalled();
+  for (let i = 1; i <= 5; i++) {
+    goBack();
+    expect([clicked.length, entries.length, left()]).toEqual([i, 3, false]);
+    if (i === 3) tap();
+  }
 
   document.querySelector('.screen')?.setAttribute('id', 's-home');
-  browserBack();
-  expect(entries).toHaveLength(1);
-  expect(history.back).toHaveBeenCalledOnce();
+  goBack();
+  expect([clicked.length, left()]).toEqual([5, true]);
+});
+
+test('a tap while the page returns to its extra entry finds the step undone, once', () => {
+  const {tap, back, settle, entries} = stage(screen('s-pin', 'btn-pin-back'));
+  tap();
+  back();
+  tap();
+  expect(clicked).toHaveLength(1);
+  settle();
+  expect([clicked.length, entries.length]).toEqual([1, 3]);
 });
 
 test('a reload on the extra entry, or the way forward to it, needs no other one', () => {
-  const {tap, browserBack, entries, forward} = stage(screen('s-home', 'btn-where'), {state: {ostrelTaxiBack: '/'}});
+  const reloaded = stage(screen('s-pin', 'btn-pin-back'), {state: {ostrelTaxiBack: '/'}});
+  reloaded.tap();
+  expect(reloaded.entries).toHaveLength(2);
+
+  const {tap, forward, goBack, entries, left} = stage(screen('s-home', 'btn-where'));
   tap();
-  expect(entries).toHaveLength(1);
-  browserBack();
-  forward({ostrelTaxiBack: '/'});
+  goBack();
+  expect(left()).toBe(true);
+  forward();
+  forward();
   tap();
-  expect(entries).toHaveLength(1);
+  expect(entries).toHaveLength(3);
+  goBack();
+  expect(left()).toBe(true);
 });
 
 test('a link arms nothing, nor does the Android shell, and other pages have no handler', () => {
   const {tap, entries} = stage('<a href="/install/"><span></span></a>');
   tap(document.querySelector('span'));
-  expect(entries).toHaveLength(1);
+  expect(entries).toHaveLength(2);
 
   const shell = stage(screen('s-pin', 'btn-pin-back'), {userAgent: 'Browser OstrelTaxi/3'});
   shell.tap();
-  expect(shell.entries).toHaveLength(1);
+  expect(shell.entries).toHaveLength(2);
   expect(page.OstrelAppBack?.()).toBe(true);
 
   delete page.OstrelAppBack;

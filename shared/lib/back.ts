@@ -27,25 +27,43 @@ const COVER_CONTROLS: Record<string, string> = {
   's-login': 'welcome-guide-signin',
 };
 
+type Step = () => void;
+
 /**
  * Lets the system's Back undo the passenger's current step. The Android shell calls `OstrelAppBack`; a browser gets
- * one extra history entry, which is put back after every step that the page could undo.
+ * one extra history entry, on which the page rests.
  */
 export function installAppBack(view: Window, root: Document): void {
   const path = view?.location?.pathname;
   if (!root || path === undefined || !SERVED.test(path)) return;
 
-  const back = () => stepBack(root);
-  publish({OstrelAppBack: back});
+  const stepBack = () => {
+    const step = lastStep(root);
+    step?.();
+    return step !== null;
+  };
+  publish({OstrelAppBack: stepBack});
   if (!view.navigator.userAgent.includes('OstrelTaxi/') && typeof view.history?.pushState === 'function') {
-    catchBrowserBack(view, root, path, back);
+    catchBrowserBack(view, root, path, stepBack);
   }
 }
 
-function catchBrowserBack(view: Window, root: Document, path: string, back: () => boolean): void {
+/**
+ * Each Back lands on the page's own entry, from where the page returns to the extra one. A new one in its place would
+ * not hold: browsers pass over entries that were made without a tap, and the next Back would leave the page.
+ */
+function catchBrowserBack(view: Window, root: Document, path: string, stepBack: () => boolean): void {
   const {history} = view;
   const marked = (state: unknown) => (state as Record<string, unknown> | null)?.[MARKER] === path;
   let armed = marked(history.state);
+  /** A Back whose step is undone once the page has returned: whoever sees that it worked can go back again. */
+  let owed = false;
+
+  function settle() {
+    if (!owed) return;
+    owed = false;
+    stepBack();
+  }
 
   function arm() {
     try {
@@ -59,50 +77,49 @@ function catchBrowserBack(view: Window, root: Document, path: string, back: () =
   root.addEventListener(
     'click',
     ({isTrusted, target}) => {
-      if (isTrusted && !armed && !(target instanceof Element && target.closest('a[href]'))) arm();
+      if (!isTrusted) return;
+      if (owed) settle();
+      else if (!armed && !(target instanceof Element && target.closest('a[href]'))) arm();
     },
     {capture: true},
   );
 
   view.addEventListener('popstate', ({state}) => {
-    if (marked(state)) {
-      armed = true;
-      return;
+    const left = armed;
+    armed = marked(state);
+    if (armed) {
+      settle();
+    } else if (left) {
+      owed = lastStep(root) !== null;
+      if (owed) history.forward();
+      else history.back();
     }
-    if (!armed) return;
-    armed = false;
-    if (back()) arm();
-    else history.back();
   });
 }
 
-/** Undoes one step and answers whether there was one. */
-function stepBack(root: Document): boolean {
-  const press = (control: HTMLElement | null) => {
-    if (!usable(control)) return false;
-    control.click();
-    return true;
-  };
+/** How the passenger's last step is undone, or null when there is none. */
+function lastStep(root: Document): Step | null {
+  const press = (control: HTMLElement | null | undefined): Step | null =>
+    control && usable(control) ? () => control.click() : null;
 
   const dialog = openDialog(root);
   if (dialog) {
     const own = [...dialog.querySelectorAll<HTMLElement>('.guide-back, #history-return, #support-back')].find(usable);
-    if (!press(own ?? null)) leaveDialog(dialog, root);
-    return true;
+    return press(own) ?? (() => leaveDialog(dialog, root));
   }
 
   const screen = root.querySelector('.screen.visible');
   if (screen) {
-    if (press(root.getElementById(COVER_CONTROLS[screen.id] ?? ''))) return true;
-    const control = BACK_CONTROLS[screen.id];
-    const done = DONE_CONTROLS[screen.id] ?? '';
-    if (control) return press(root.getElementById(control)) || press(root.getElementById(done));
-  } else if (press(root.getElementById('register-back'))) {
-    return true;
+    const by = (controls: Record<string, string>) => press(root.getElementById(controls[screen.id] ?? ''));
+    const step = by(COVER_CONTROLS) ?? by(BACK_CONTROLS) ?? by(DONE_CONTROLS);
+    if (step || BACK_CONTROLS[screen.id]) return step;
+  } else {
+    const register = press(root.getElementById('register-back'));
+    if (register) return register;
   }
 
   const panel = root.getElementById('operation-panel');
-  return panel?.dataset['sheetState'] === 'expanded' && press(root.getElementById('driver-sheet-grip'));
+  return panel?.dataset['sheetState'] === 'expanded' ? press(root.getElementById('driver-sheet-grip')) : null;
 }
 
 function usable(control: HTMLElement | null): control is HTMLElement {

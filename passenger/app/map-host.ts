@@ -1,4 +1,5 @@
 import type {FeatureCollection} from 'geojson';
+import {whenReconnected} from '../../shared/connection.ts';
 import {$} from '../../shared/lib/page.ts';
 import {createMapNotice, whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
@@ -123,7 +124,9 @@ function paintNotice(): void {
   line.hidden = text === '';
   const words = line.querySelector('span');
   if (words && !says(words, text)) words.textContent = text;
-  element('passenger-map-retry').hidden = notice.said('error') === undefined;
+  const failed = notice.said('error') !== undefined;
+  line.toggleAttribute('data-connection', failed);
+  element('passenger-map-retry').hidden = !failed;
 }
 
 function passengerMapDisplay(mode: DisplayMode, {fallback = false} = {}): void {
@@ -205,8 +208,11 @@ function freeMiddle(sheet: HTMLElement): Offset {
   return [0, -Math.round(covered / 2)];
 }
 
-/** Listens to what covers the map. */
+/** Listens to what covers the map, and to the connection without which its engine did not come. */
 export function bindMapHost(): void {
+  whenReconnected(() => {
+    if (shell.passengerMap?.hasFailed()) shell.passengerMap.retry();
+  });
   const cover = (event: Event) => {
     if (event instanceof CustomEvent) shell.passengerMap?.setCovered(event.detail?.covered === true);
   };

@@ -1,4 +1,3 @@
-import {whenReconnected} from '../connection.ts';
 import {importModule} from '../import-module.ts';
 import {page, publish} from '../page-scope.ts';
 import type {MapEngine, RideSceneOptions, RideSceneProxy} from './contract.ts';
@@ -27,7 +26,6 @@ const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoade
     delete page.OstrelPassengerMapStartup;
     return early;
   },
-  whenReconnected,
   drawn: () =>
     new Promise(resolve => {
       if (document.hidden || !page.OstrelMotion) resolve();

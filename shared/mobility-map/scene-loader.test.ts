@@ -18,7 +18,6 @@ function page({failing = 0, construct = (_: MapSceneOptions) => {}} = {}) {
   let early: EarlyMap | undefined;
   let imports = 0;
   let arrive = () => {};
-  let reconnected = () => {};
   const arrived = new Promise<void>(resolve => {
     arrive = resolve;
   });
@@ -65,13 +64,9 @@ function page({failing = 0, construct = (_: MapSceneOptions) => {}} = {}) {
       early = undefined;
       return taken;
     },
-    whenReconnected: work => {
-      reconnected = work;
-    },
     now: () => clock.time,
   });
   return {
-    reconnect: () => reconnected(),
     ...loader,
     calls,
     built,
@@ -181,37 +176,31 @@ test('without its engine a map reports once and lets every waiting camera go', a
   expect([built.length, imports()]).toEqual([1, 2]);
 });
 
-test.each(['the passenger asks for it', 'the network is back'])(
-  'an engine that did not come is fetched again when %s, and draws all that was asked for',
-  async reason => {
-    const {createMobilityScene, calls, arrive, reconnect, imports} = page({failing: 1});
-    const onStatus = vi.fn();
-    const map = createMobilityScene('map', {onStatus});
-    const closed = createMobilityScene('map');
-    map.setMode('top');
-    void map.setCenter([1, 2]);
-    const started = map.whenStarted();
-    await arrive();
-    await expect(map.ready).rejects.toThrow('offline');
-    map.setFleet([]);
-    closed.destroy();
+test('an engine that did not come is fetched again when its holder asks for it, and draws all that was asked for', async () => {
+  const {createMobilityScene, calls, arrive, imports} = page({failing: 1});
+  const onStatus = vi.fn();
+  const map = createMobilityScene('map', {onStatus});
+  const closed = createMobilityScene('map');
+  map.setMode('top');
+  void map.setCenter([1, 2]);
+  const started = map.whenStarted();
+  await arrive();
+  await expect(map.ready).rejects.toThrow('offline');
+  expect(map.hasFailed()).toBe(true);
+  map.setFleet([]);
+  closed.destroy();
 
-    if (reason === 'the network is back') reconnect();
-    else map.retry();
-    reconnect(); // a second word of it
-    expect(onStatus.mock.lastCall).toEqual(['error', '']);
-    expect(await map.ready).toBe(map);
-    expect(await started).toBe(map);
-    expect(await closed.whenStarted()).toBeUndefined();
-    expect(calls).toEqual([
-      ['setMode', 'top'],
-      ['setFleet', []],
-    ]);
-    expect([map.getCenter(), imports()]).toEqual([{lat: 1, lng: 2}, 2]);
-    reconnect();
-    expect(imports()).toBe(2);
-  },
-);
+  map.retry();
+  expect(onStatus.mock.lastCall).toEqual(['error', '']);
+  expect(await map.ready).toBe(map);
+  expect(await started).toBe(map);
+  expect(await closed.whenStarted()).toBeUndefined();
+  expect(calls).toEqual([
+    ['setMode', 'top'],
+    ['setFleet', []],
+  ]);
+  expect([map.getCenter(), imports(), map.hasFailed()]).toEqual([{lat: 1, lng: 2}, 2, false]);
+});
 
 test('a replayed call that throws fails the start but leaves the scene in use', async () => {
   const {createMobilityScene, calls, arrive} = page();

@@ -27,8 +27,6 @@ export interface SceneLoaderParts {
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
   /** What the page's head asked for before any script had loaded; given once. */
   takeEarlyMap(): EarlyMap | null | undefined;
-  /** Runs the work each time the service can be reached again. */
-  whenReconnected?(work: () => void): void;
   /** Resolves once the page has drawn what it has. */
   drawn?(): Promise<void>;
   now?(): number;
@@ -42,17 +40,11 @@ export function createSceneLoader({
   importEngine,
   importPickupStreet,
   takeEarlyMap,
-  whenReconnected,
   drawn,
   now = Date.now,
 }: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;
-  /** How to start each map whose engine did not come. */
-  const failed = new Set<() => void>();
-  whenReconnected?.(() => {
-    for (const startAgain of failed) startAgain();
-  });
 
   return {
     createMobilityScene: (container: string | HTMLElement, options: MapSceneOptions = {}): MobilitySceneProxy =>
@@ -124,7 +116,6 @@ export function createSceneLoader({
       if (state === 'closed') return undefined;
       if (name === 'destroy') {
         state = 'closed';
-        failed.delete(startAgain);
         held.discard();
         settleBuilt();
       }
@@ -169,7 +160,6 @@ export function createSceneLoader({
           held.discard();
         } else {
           state = 'failed';
-          failed.add(startAgain);
           held.letGo();
         }
         console.warn('Mobility renderer:', failure);
@@ -182,7 +172,6 @@ export function createSceneLoader({
 
     /** The engine did not come; the scene that it may build now gets everything that was asked for meanwhile. */
     function startAgain(): void {
-      failed.delete(startAgain);
       state = 'waiting';
       if (request) configuration = publicConfig(request);
       ready = start();
@@ -209,6 +198,7 @@ export function createSceneLoader({
       getCenter: () => scene?.getCenter() ?? {...CITY},
       getDisplayMode: () => scene?.getDisplayMode(),
       hasSatellite: () => typeof scene?.setSatellite === 'function',
+      hasFailed: () => state === 'failed',
       whenFirstIdle() {
         firstIdle ??= isClosed()
           ? Promise.resolve('error')

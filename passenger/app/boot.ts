@@ -174,15 +174,21 @@ function holdHomeBack() {
 
 function connect(current: () => boolean): void {
   let opened = false;
+  let lost = false;
   const ws =
     page.createWs?.(shell.api, onWsMessage, connected => {
       if (!current()) return;
       page.activeRideConnection?.(connected);
-      if (!connected) return;
+      if (!connected) {
+        lost = true;
+        return;
+      }
       // The first connection has missed nothing but what was known before it.
       if (opened || currentRide || scheduledRides.size > 0) void checkRides();
       opened = true;
-      announceReconnection();
+      // A page that is seen again hears of its line also where that was open all along.
+      if (lost || startFailure !== null) announceReconnection();
+      lost = false;
     }) ?? null;
   shell.ws = ws;
   ws?.connect();

@@ -10,7 +10,7 @@ interface Tile {
   state: 'loading' | 'loaded' | 'errored';
 }
 
-/** One vector source whose view is two tiles. Like the renderer, it asks for a tile once and keeps what became of it. */
+/** One vector source whose view is at first two tiles. Like the renderer, it asks for a tile once and keeps what became of it. */
 function mapWithTiles() {
   const handlers = new Map<string, Set<(event: object) => void>>();
   const fire = (name: string, event: object) => {
@@ -18,6 +18,7 @@ function mapWithTiles() {
   };
   const there = new Map<string, Tile>();
   const asked: string[] = [];
+  const view = ['a', 'b'];
   const source = {type: 'vector', url: '/tiles.json', setUrl: vi.fn()};
   const tiles = {
     used: true,
@@ -27,7 +28,7 @@ function mapWithTiles() {
     _inViewTiles: {getAllTiles: () => [...there.values()]},
     _removeTile: (key: string) => there.delete(key),
     update() {
-      for (const key of ['a', 'b']) {
+      for (const key of view) {
         if (there.has(key)) continue;
         const tile: Tile = {tileID: {key}, state: 'loading'};
         there.set(key, tile);
@@ -46,9 +47,15 @@ function mapWithTiles() {
     const tile = there.get(key);
     if (!tile) return;
     tile.state = state;
-    fire(state === 'errored' ? 'error' : 'sourcedata', {tile});
+    fire(state === 'errored' ? 'error' : 'sourcedata', {tile, source});
   };
-  return {map, tiles, source, answer, asked: () => asked.splice(0).join('')};
+  /** The page's own data, such as the car that it follows, are made into tiles too. */
+  const drawCar = () => {
+    const tile = {tileID: {key: 'car'}, state: 'loaded'};
+    fire('sourcedataloading', {tile});
+    fire('sourcedata', {tile, source: {type: 'geojson'}});
+  };
+  return {map, tiles, source, view, answer, drawCar, asked: () => asked.splice(0).join('')};
 }
 
 test('what the service refuses is asked for ever more rarely, and at once when the connection is back', async () => {
@@ -77,7 +84,7 @@ test('what the service refuses is asked for ever more rarely, and at once when t
 });
 
 test('a tile that never answers is given up, one behind a slow line is not', async () => {
-  const {map, tiles, answer, asked} = mapWithTiles();
+  const {map, tiles, answer, drawCar, asked} = mapWithTiles();
   recoverLostData(map, () => true);
   tiles.update();
   await vi.advanceTimersByTimeAsync(19_000);
@@ -85,8 +92,61 @@ test('a tile that never answers is given up, one behind a slow line is not', asy
   asked();
   await vi.advanceTimersByTimeAsync(19_000);
   expect(asked()).toBe('');
+  drawCar();
   await vi.advanceTimersByTimeAsync(21_000);
   expect(asked()).toBe('b');
+});
+
+test('what is asked for once the line gives answers again is given up as soon as at first', async () => {
+  const {map, tiles, view, answer, asked} = mapWithTiles();
+  recoverLostData(map, () => true);
+  tiles.update();
+  await vi.advanceTimersByTimeAsync(300_000);
+  answer('a', 'loaded');
+  answer('b', 'loaded');
+  asked();
+  await vi.advanceTimersByTimeAsync(170_000);
+  expect(asked()).toBe('');
+  view.push('c');
+  tiles.update();
+  answer('c', 'loaded');
+  view.push('d');
+  tiles.update();
+  asked();
+  await vi.advanceTimersByTimeAsync(21_000);
+  expect(asked()).toBe('d');
+});
+
+test('a map on a slow line comes also while the passenger looks away again and again', async () => {
+  const {map, tiles, answer, asked} = mapWithTiles();
+  let seen = true;
+  const lost = recoverLostData(map, () => seen);
+  tiles.update();
+  const due = new Map<string, number>();
+  for (let second = 0; second < 120; second++) {
+    for (const key of asked()) due.set(key, second + 25);
+    for (const [key, at] of due) if (at === second) answer(key, 'loaded');
+    if (second % 10 === 9) seen = !seen;
+    if (seen) lost.wake();
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(lost.missing).toBe(false);
+});
+
+test('an answer that waited for a sleeping page is read before the question is put again', async () => {
+  const {map, tiles, answer, asked} = mapWithTiles();
+  let seen = true;
+  const lost = recoverLostData(map, () => seen);
+  tiles.update();
+  asked();
+  seen = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  seen = true;
+  lost.wake();
+  answer('a', 'loaded');
+  expect(asked()).toBe('');
+  await vi.advanceTimersByTimeAsync(24_000);
+  expect(asked()).toBe('b'); // the line did not survive
 });
 
 test('a hidden map asks for nothing until it is seen, then also for the description of its tiles', async () => {

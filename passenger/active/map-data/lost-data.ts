@@ -1,8 +1,9 @@
 import type {GeoJSONSource, MapSourceDataEvent, VectorTileSource} from 'maplibre-gl';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import type {RendererMap} from '../types.ts';
 
 const AGAIN = {first: 500, longest: 20_000}; // ms; each try waits twice as long as the one before
-const SILENCE = 20_000; // ms without any tile after which those on their way are given up, also doubled by each try
+const SILENCE = {first: 20_000, longest: 160_000}; // ms without any tile after which those on their way are given up
 const STUCK = 3000; // ms after which a tile that was on its way before the connection came back is given up
 
 type TileManager = RendererMap['style']['tileManagers'][string];
@@ -29,7 +30,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
   const started = new WeakMap<object, number>();
   let news = 0;
   let wait = AGAIN.first;
-  let patience = SILENCE;
+  let patience = SILENCE.first;
   let missing = false;
   let owed = false;
   let asking = false;
@@ -52,11 +53,13 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       return asking;
     },
     wake() {
-      if (owed) look(patience);
+      if (!owed) return;
+      look(Number.POSITIVE_INFINITY);
+      lookIn(STUCK); // tiles can have come while the page slept, and are read first
     },
     reconnected() {
       wait = AGAIN.first;
-      patience = SILENCE;
+      patience = SILENCE.first;
       look(STUCK);
     },
     refresh() {
@@ -80,18 +83,25 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
 
   function noteRequest({tile}: MapSourceDataEvent): void {
     if (!tile) return;
-    started.set(tile, performance.now());
+    started.set(tile, steadyNow());
     lookIn(patience);
   }
 
-  /** On a slow line, or on a busy phone, one tile after the other takes its time. */
-  function noteArrival({tile}: MapSourceDataEvent): void {
-    if (tile) news = performance.now();
+  /**
+   * On a slow line, or on a busy phone, one tile after the other takes its time. A tile that is only drawn anew, or that the
+   * page makes itself, tells nothing of the line.
+   */
+  function noteArrival({tile, source}: MapSourceDataEvent): void {
+    const asked = tile && started.get(tile);
+    if (asked === undefined || source.type !== 'vector') return;
+    started.delete(tile);
+    news = steadyNow();
+    if (news - asked < SILENCE.first) patience = SILENCE.first;
   }
 
   /** The earliest wish counts. */
   function lookIn(ms: number): void {
-    const at = performance.now() + ms;
+    const at = steadyNow() + ms;
     if (at >= due) return;
     clearTimeout(timer);
     due = at;
@@ -104,7 +114,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     owed = !canAsk();
     if (owed) return;
 
-    const overdue = performance.now() - longest;
+    const overdue = steadyNow() - longest;
     let lost = false;
     let silent = false;
     let loading = false;
@@ -123,7 +133,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       lost ||= unknown || gone.length > 0;
       loading ||= !tiles.loaded();
     }
-    if (silent) patience *= 2;
+    if (silent) patience = Math.min(2 * patience, SILENCE.longest);
     if (lost) {
       missing = true;
       lookIn(wait);

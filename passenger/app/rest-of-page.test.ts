@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {expect, test, vi} from 'vitest';
-import {fetchRestOfPage, isRestMissing, whenPublished} from './rest-of-page.ts';
+import {fetchRestOfPage, isRestMissing, keepFetchingRest, whenPublished} from './rest-of-page.ts';
 
 type Part = HTMLScriptElement | HTMLLinkElement;
 
@@ -51,5 +51,22 @@ test('a script that hangs is not asked for twice, and is met however late it com
   asked[0]?.onload?.(new Event('load'));
   await vi.advanceTimersByTimeAsync(0);
   expect([isRestMissing(), met.mock.calls.length]).toEqual([false, 1]);
+  vi.useRealTimers();
+});
+
+test('whoever looks again every second has a refused script fetched ever more rarely', async () => {
+  vi.useFakeTimers();
+  document.head.innerHTML = '<link rel="soon-script" href="/one.js">';
+  const asked: number[] = [];
+  const start = performance.now();
+  vi.spyOn(HTMLLinkElement.prototype, 'after').mockImplementation(part => {
+    asked.push(Math.round((performance.now() - start) / 1000));
+    queueMicrotask(() => (part as Part).onerror?.(new Event('error')));
+  });
+  for (let second = 0; second < 50; second++) {
+    keepFetchingRest();
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(asked).toEqual([0, 1, 3, 7, 15, 31]);
   vi.useRealTimers();
 });

@@ -1,3 +1,4 @@
+import {growingPauses} from '../../shared/connection.ts';
 import {inTime} from '../../shared/in-time.ts';
 import {whenIdle} from '../../shared/late-script.ts';
 import {$$} from '../../shared/lib/page.ts';
@@ -23,6 +24,19 @@ export function fetchRestOfPage(): Promise<void> {
     meetExpected();
   });
   return coming;
+}
+
+const pause = growingPauses(1000);
+let pausing = false;
+
+/** For whoever looks again and again whether the rest is there: what a server refuses is asked for ever more slowly. */
+export function keepFetchingRest(): void {
+  if (pausing) return;
+  pausing = true;
+  void fetchRestOfPage();
+  void pause().then(() => {
+    pausing = false;
+  });
 }
 
 /** Leaves network and processor to the first screen until it stands. */

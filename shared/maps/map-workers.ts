@@ -1,7 +1,8 @@
 import {getGlobalDispatcher, prewarm} from 'maplibre-gl';
+import {growingPauses} from '../connection.ts';
 import {page} from '../page-scope.ts';
 
-const AGAIN = 5000; // ms between two tries to get a lost file
+const AGAIN = 5000; // ms until a lost file is asked for once more
 
 interface WorkerPool {
   start(): Promise<Worker[]>;
@@ -15,8 +16,10 @@ interface WorkerPool {
 export async function startMapWorkers(address: string): Promise<void> {
   prewarm();
   const pool: WorkerPool = Reflect.get(getGlobalDispatcher(), 'workerPool');
-  while (await isLost(await pool.start())) {
-    while (!(await fetched(address))) await new Promise(resolve => setTimeout(resolve, AGAIN));
+  const pause = growingPauses(AGAIN);
+  for (let tries = 0; await isLost(await pool.start()); tries++) {
+    if (tries > 0) await pause(); // the file came, and was of no use
+    while (!(await fetched(address))) await pause();
     await pool.restart();
   }
 }

@@ -1,3 +1,4 @@
+import {growingPauses} from '../../../shared/connection.ts';
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM} from '../appearance/scene-detail.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {passengerFleetIconOpacity} from '../city-cars/fleet-icon-opacity.ts';
@@ -13,7 +14,7 @@ import {drawsNow} from './renderer-map.ts';
 import {statistics} from './statistics.ts';
 
 const BRIDGES = '/shared/maps/plovdiv-grade-separated.geojson';
-const LOAD_AGAIN_MS = 20_000;
+const LOAD_AGAIN_MS = 20_000; // at first
 
 /**
  * The layers and surfaces that the scene puts over the style. Each group is added once to a renderer map, and everything
@@ -37,6 +38,7 @@ export class SceneLayers {
 
   #city: CloseCity | null = null;
   #cityLoading = false;
+  readonly #pause = growingPauses(LOAD_AGAIN_MS);
   /** While the route lies under the names: the layer that it belongs below, or none. */
   #overRoute: string | null = null;
   /** What was asked of the close city while it was on its way; a plain frame asks again by itself. */
@@ -144,9 +146,9 @@ export class SceneLayers {
       },
       failure => {
         console.warn('Close city:', failure);
-        setTimeout(() => {
+        void this.#pause().then(() => {
           this.#cityLoading = false;
-        }, LOAD_AGAIN_MS);
+        });
       },
     );
   }

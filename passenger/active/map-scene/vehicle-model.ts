@@ -1,3 +1,4 @@
+import {growingPauses} from '../../../shared/connection.ts';
 import type {ScreenPoint} from '../types.ts';
 import type {VehicleLayer, VehicleModule} from './city-parts.ts';
 import {loadOnce} from './load-once.ts';
@@ -6,7 +7,7 @@ import {whenOnlineAgain} from './page-signals.ts';
 
 const LAYER = 'vehicle-3d';
 const LIGHT_MODE = 'Лек режим на автомобила';
-const AGAIN = 30_000; // ms until a model that was not reached is asked for once more
+const AGAIN = 30_000; // ms until a model that was not reached is asked for once more, at first
 
 /** The detailed car: it comes only when a close 3D view needs it, and its module with it. */
 export class VehicleModel {
@@ -20,6 +21,7 @@ export class VehicleModel {
   url: string | null = null;
   /** Aborting it gives up waiting for a connection. */
   #waiting: AbortController | null = null;
+  readonly #pause = growingPauses(AGAIN);
 
   constructor(scene: MapScene) {
     this.#scene = scene;
@@ -137,9 +139,10 @@ export class VehicleModel {
       this.attempted = false;
       this.#scene.renderPose();
     };
-    const timer = setInterval(() => navigator.onLine && again(), AGAIN);
-    waiting.signal.addEventListener('abort', () => clearInterval(timer));
     whenOnlineAgain(again, waiting.signal);
+    void this.#pause().then(() => {
+      if (!waiting.signal.aborted && navigator.onLine) again();
+    });
   }
 
   /** The map goes, and the layer with it. */

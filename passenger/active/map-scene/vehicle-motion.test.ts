@@ -191,6 +191,7 @@ test('a detailed car that the network withheld comes with the connection or afte
   dispatchEvent(new Event('online'));
   expect(await asked()).toBe(2);
   fail(true);
+  expect(await asked(30_000)).toBe(2);
   expect(await asked(30_000)).toBe(3);
   fail(false);
   dispatchEvent(new Event('online'));

@@ -143,7 +143,8 @@ test.each([
   ['a collection without a list', {type: 'FeatureCollection', features: {}}],
 ])('with %s bridges stay visible as lines above the coat', async (_, data) => {
   const {loaded} = surfaceOver(data);
-  const {surface, order, stats, sources} = await loaded();
+  const {surface, map, order, stats, sources} = await loaded();
+  expect(map.triggerRepaint).toHaveBeenCalledTimes(2); // for the lines in their place, and for the end of the waiting
   expect(order).toEqual([
     ...['ground', 'water', 'roads', 'coat', 'roads-bridge-edge', 'roads-bridge'],
     ...['building-flat', 'buildings-3d'],

@@ -53,6 +53,7 @@ export class GradeSeparatedSurface implements RoadStructureSurface {
       if (this.#destroyed) return;
       this.#failed = true;
       this.#options.onStats?.({state: 'unavailable', count: 0});
+      this.#map.triggerRepaint();
     }
   }
 

@@ -1,3 +1,4 @@
+import {RECONNECTING} from '../../shared/connection.ts';
 import {createMapNotice} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {MapStatusKind} from '../active/types.ts';
@@ -29,6 +30,14 @@ export function tellMapStatus(kind: MapStatusKind, text: string): void {
   paintMapStatus();
 }
 
+let lineLost = false;
+
+/** Whatever the map lacks without a connection comes with it, so that is what there is to say. */
+export function tellConnection(connected: boolean): void {
+  lineLost = !connected;
+  if (mapFailed()) paintMapStatus();
+}
+
 export const mapFailed = (): boolean => notice.said('error') !== undefined;
 
 function forgetCaption(): void {
@@ -45,10 +54,11 @@ export function forgetMapLoading(): void {
 /** One line at a time, a fault before anything else. */
 export function paintMapStatus(): void {
   const loads = activeLoadingCaption && !active.activeBookingMapHeld;
-  const shown = notice.said('error') ?? notice.line({loading: loads});
+  const fault = lineLost && mapFailed() ? RECONNECTING : notice.said('error');
+  const shown = fault ?? notice.line({loading: loads});
   const line = element('active-map-status');
   activeVisible(line, shown !== '');
-  line.toggleAttribute('data-connection', shown === notice.said('connection'));
+  line.toggleAttribute('data-connection', mapFailed() || shown === notice.said('connection'));
   activeText(element('active-map-status-text'), shown, 'swap', {live: true});
   activeVisible(element('active-map-retry'), mapFailed());
 }

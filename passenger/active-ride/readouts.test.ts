@@ -113,6 +113,19 @@ test('a fault of the map is told before anything else, with a way out', () => {
   expect(said('active-map-status')).toBeNull(); // the ride is over
 });
 
+test('a map that fails without a connection says that the connection is what was lost', () => {
+  screen.show(ride());
+  page.activeRideConnection?.(false);
+  screen.scene.options.onStatus?.('error', 'Картата не отговаря. Опитай отново.');
+  expect([said('active-map-status-text'), said('active-map-retry')]).toEqual([
+    'Възстановяваме връзката',
+    'Опитай отново',
+  ]);
+  page.activeRideConnection?.(true);
+  expect(said('active-map-status-text')).toBe('Картата не отговаря. Опитай отново.');
+  screen.scene.options.onStatus?.('ready', '');
+});
+
 test('only a map that takes long says that it loads', () => {
   screen.show(ride());
   const {onStatus} = screen.scene.options;

@@ -16,7 +16,7 @@ import {
 } from './booking-map-hold.ts';
 import {forgetActiveContact} from './call-driver.ts';
 import {updateActiveDisplayMode, updateActiveViewMode} from './map-controls.ts';
-import {forgetMapLoading, tellMapStatus} from './map-status.ts';
+import {forgetMapLoading, tellConnection, tellMapStatus} from './map-status.ts';
 import {active, type MapWork} from './state.ts';
 import {updateActiveNavigation} from './turn-cue.ts';
 import {forgetSentInsets, preferredActiveMapMode, queueActiveViewport, updateActiveViewport} from './viewport.ts';
@@ -133,6 +133,7 @@ export function activeRidePosition(message: DriverPosition): void {
 
 export function activeRideConnection(connected: boolean): void {
   active.activeScene?.connection(connected);
+  tellConnection(connected);
 }
 
 // Asking ahead

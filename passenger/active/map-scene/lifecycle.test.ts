@@ -18,3 +18,14 @@ test('the map of a ride has its own fields before its start asks for anything', 
   await scene.ready;
   expect(scene.heard).toEqual(['navigation']);
 });
+
+test('a start whose configuration does not come says what was missing', async () => {
+  vi.useFakeTimers();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  warn.mockClear();
+  const scene = new MapScene(document.createElement('div'), {request: () => new Promise(() => {})});
+  await vi.advanceTimersByTimeAsync(10_000);
+  await scene.ready;
+  expect(warn.mock.calls).toEqual([['Mobility map:', new Error('Няма отговор за настройките на картата')]]);
+  vi.useRealTimers();
+});

@@ -14,9 +14,10 @@ async function watched() {
   const {scene, map} = await sceneOnFakeMap({onStatus: (kind, text) => reports.push(`${kind} ${text}`.trim())});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   reports.length = 0;
-  const city = {painted: false};
+  const city = {painted: false, missing: false};
   map.layers.add('roads');
   Object.assign(map, {queryRenderedFeatures: () => (city.painted ? [{}] : [])});
+  vi.spyOn(scene.data, 'missing', 'get').mockImplementation(() => city.missing);
   const renderer = map as unknown as RendererMap;
   const watch = watchPainted(scene, renderer, () => !scene.destroyed && scene.map === renderer);
   return {scene, map, city, reports, watch};
@@ -41,10 +42,28 @@ test('a city that does not come within 12 s is reported, and the map goes on', a
   expect(reports).toEqual(['error Картата не отговаря. Опитай отново.', 'ready']);
 });
 
+test('a city that could not come without a connection has its time anew once there is one', async () => {
+  const {watch, city, reports} = await watched();
+  await vi.advanceTimersByTimeAsync(12_000);
+  watch.reconnected();
+  watch.reconnected();
+  await vi.advanceTimersByTimeAsync(11_900);
+  const late = 'error Картата не отговаря. Опитай отново.';
+  expect(reports).toEqual([late, 'error']);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(reports).toEqual([late, 'error', late]);
+  city.painted = true;
+  watch.publish();
+  watch.reconnected();
+  expect(reports).toEqual([late, 'error', late, 'ready']);
+});
+
 test('lost tiles matter only when the whole city is gone', async () => {
   const {scene, map, city, reports} = await watched();
   const lose = async () => {
+    city.missing = true;
     map.fire('error', {sourceId: 'city', error: new Error('503')});
+    map.fire('idle'); // the renderer rests also where it has given up
     await vi.advanceTimersByTimeAsync(2500);
   };
   city.painted = true;

@@ -9,42 +9,55 @@ const GESTURE_MS = 250;
 export interface PaintedWatch {
   /** Reports the map as ready as soon as the city can be seen. */
   publish(allowFullQuery?: boolean): void;
+  /** The connection is back: a city that did not come has its time anew. */
+  reconnected(): void;
   stop(): void;
 }
 
 /**
  * Tells when the city can be seen, and when it no longer can. The map never waits for its full load: a slow tile must
- * not keep a usable city from the passenger, and a single lost tile must not replace it.
+ * not keep a usable city from the passenger, and lost ones are no news while streets or houses are painted.
  */
 export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () => boolean): PaintedWatch {
   const {options, geography, gestures, regional, rendering, data} = scene;
   geography.statusReady = false;
   let probing = false;
   let degraded: ReturnType<typeof setTimeout> | undefined;
-  let incomplete = false;
-  const silence = setTimeout(() => {
-    if (isCurrent() && !scene.hasGeography()) options.onStatus('error', 'Картата не отговаря. Опитай отново.');
-  }, NO_CITY_MS);
+  let overdue = false;
+  let silence = setTimeout(reportSilence, NO_CITY_MS);
 
   map.on('sourcedata', probe);
   map.on('error', noteError);
   map.on('idle', rest);
   return {
     publish,
+    reconnected() {
+      if (!overdue || !isCurrent()) return;
+      overdue = false;
+      options.onStatus('error', '');
+      silence = setTimeout(reportSilence, NO_CITY_MS);
+    },
     stop() {
       clearTimeout(silence);
+      overdue = false;
       stopCheck();
     },
   };
+
+  function reportSilence(): void {
+    if (!isCurrent() || scene.hasGeography()) return;
+    overdue = true;
+    options.onStatus('error', 'Картата не отговаря. Опитай отново.');
+  }
 
   function publish(allowFullQuery = false): void {
     if (!isCurrent()) return;
     const known = geography.geographyAvailable;
     if (!scene.hasGeography(allowFullQuery)) return;
     clearTimeout(silence);
+    overdue = false;
     if (!known) map.triggerRepaint(); // what waits for a painted city comes with that frame
-    if (geography.statusReady || (incomplete && data.missing)) return;
-    incomplete = false;
+    if (geography.statusReady) return;
     geography.statusReady = true;
     options.onStatus('ready', '');
     if (isCurrent()) scene.readyShown();
@@ -85,11 +98,9 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
       return;
     }
     if (!geography.hasBaseLayers(map)) return;
-    const painted = geography.paintedGeography(map);
-    if (painted && !data.missing) return;
-    incomplete = true;
-    geography.statusReady = false; // the frame that has everything says ready again
-    geography.geographyAvailable = painted;
+    if (geography.paintedGeography(map)) return;
+    geography.statusReady = false; // the next painted frame says ready again
+    geography.geographyAvailable = false;
     geography.noteFirstIdle('degraded');
     options.onStatus('degraded', 'Някои картови данни липсват');
   }

@@ -1,6 +1,6 @@
 import type {GeoJSONSource} from 'maplibre-gl';
 import {whenReconnected} from '../../../shared/connection.ts';
-import {inTime} from '../../../shared/in-time.ts';
+import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
 import {keepGroundWidths} from '../map-data/ground-widths.ts';
@@ -16,7 +16,7 @@ import {compactFlatMapCredits, journeyAttributionControl} from './credit-control
 import {announceGpu} from './gpu.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
-import {announceDevelopment} from './page-signals.ts';
+import {announceDevelopment, whenOnlineAgain} from './page-signals.ts';
 import {type PaintedWatch, watchPainted} from './painted-watch.ts';
 import {type CreatedMap, createRendererMap} from './renderer-map.ts';
 import {removeCustomLayers, tearDown} from './tear-down.ts';
@@ -74,6 +74,7 @@ export async function startMap(
     const painted = watchPainted(scene, map, isCurrent);
     watch = painted;
     signal.addEventListener('abort', painted.stop);
+    whenOnlineAgain(painted.reconnected, signal);
     dress(start, created, painted);
     listen(start, map, painted);
     await styleLoaded(start, map);
@@ -118,8 +119,9 @@ async function publicConfig({scene, signal}: Start): Promise<ActiveRideMapConfig
   const overtaken = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(new Error('Scene start superseded')));
   });
-  const answer = await inTime(Promise.race([asked as Promise<PublicConfig>, overtaken]), ANSWER_MS);
-  return answer?.active_ride_map ?? {vector_url: ''};
+  const answer = await soon(Promise.race([asked as Promise<PublicConfig>, overtaken]), ANSWER_MS);
+  if (!answer) throw new Error('Няма отговор за настройките на картата');
+  return answer.active_ride_map ?? {vector_url: ''};
 }
 
 const pause = () => new Promise(resolve => setTimeout(resolve));

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord} from '../../shared/records.ts';
 import type {FakeMap} from '../active/map-scene/renderer.fixture.ts';
 import type {StandaloneRideMapOptions} from './standalone-ride-map.ts';
@@ -144,6 +145,17 @@ test('a rough road is not drawn, and an answer for an earlier status is dropped'
   await vi.advanceTimersByTimeAsync(0);
   expect(map.data['route']?.features).toEqual([]);
   expect(told.get('route')).toBe('Пътният маршрут временно не е достъпен');
+});
+
+test('the road is read again on time also by a phone whose clock turns out to be fast', async () => {
+  vi.setSystemTime(NOW + 600_000);
+  const {scene, request} = await opened();
+  const before = request.mock.calls.length;
+  page.serviceAhead = -600_000;
+  await vi.advanceTimersByTimeAsync(46_000);
+  scene.position(fix(46_000, 42.1));
+  delete page.serviceAhead;
+  expect(request.mock.calls.length).toBe(before + 1);
 });
 
 test('only a close view of high quality shows the model in place of the sprite', async () => {

@@ -6,6 +6,7 @@ import {inTime} from '../../shared/in-time.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, NavigationSnapshot, PublicConfig, RideRecord} from '../../shared/records.ts';
 import {serviceNow} from '../../shared/service-clock.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
 import {deviceHints, deviceStorage} from '../active/map-scene/device.ts';
 import {reduced} from '../active/map-scene/motion.ts';
 import {chooseQuality, interpolatePose, routeCoordinates, splitRoute} from '../active/route/geometry.ts';
@@ -276,7 +277,7 @@ export class StandaloneRideMap {
     const version = this.#version;
     if (!ride || this.#asking) return;
     this.#asking = true;
-    this.#askedAt = serviceNow();
+    this.#askedAt = steadyNow();
     try {
       const question = this.#options.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
       const snapshot = (await inTime(question, ANSWER)) as NavigationSnapshot;
@@ -332,7 +333,7 @@ export class StandaloneRideMap {
     } else {
       this.#glide(this.#pose, this.#target, Math.max(MOVE.least, gap));
     }
-    if (now - this.#askedAt > ASK_EVERY) void this.refresh();
+    if (steadyNow() - this.#askedAt > ASK_EVERY) void this.refresh();
   }
 
   #glide(from: VehiclePose, target: VehiclePose, gap: number): void {

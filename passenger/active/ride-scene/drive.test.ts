@@ -7,7 +7,7 @@ import {focalLength, groundOffset, metreScale, seenFrom} from '../camera/ground-
 import type {RouteMotionLayer} from '../map-scene/city-parts.ts';
 import {nearestRoutePoint} from '../route/geometry.ts';
 import type {CameraFrame, LngLat, VehiclePose} from '../types.ts';
-import {besideRoad, DRIVE_END, MOTORWAY, recordedDrive} from './recorded-drive.fixture.ts';
+import {DRIVE_END, forgetful, MOTORWAY, onDrive, recordedDrive} from './recorded-drive.fixture.ts';
 import {ASSIGNED_AT, rideRecord, rideScene} from './ride.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
@@ -35,9 +35,12 @@ interface Worst {
   car: number;
   /** degrees that the car turns on its spot */
   heading: number;
-  /** m */
+  /** m that the car goes on from one frame to the next, or back */
+  leap: number;
   backwards: number;
   offRoad: number;
+  /** m between the car and where it really is */
+  astray: number;
   fromMiddle: {x: number; y: number};
 }
 
@@ -54,7 +57,19 @@ async function play(
   });
   scene.setRide(rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END}));
 
-  const worst = {zoom: 0, turn: 0, tilt: 0, car: 0, heading: 0, backwards: 0, offRoad: 0, fromMiddle: {x: 0, y: 0}};
+  const fromMiddle = {x: 0, y: 0};
+  const worst = {
+    zoom: 0,
+    turn: 0,
+    tilt: 0,
+    car: 0,
+    heading: 0,
+    leap: 0,
+    backwards: 0,
+    offRoad: 0,
+    astray: 0,
+    fromMiddle,
+  };
   let calm = 0;
   let last: {frame: CameraFrame; car: VehiclePose} | null = null;
   const jump = map.jumpTo.getMockImplementation();
@@ -64,7 +79,7 @@ async function play(
     const now = performance.now();
     if (!car || now < ON_ITS_ROAD) return;
     const seen = onScreen(map.camera, car);
-    const most = (name: 'zoom' | 'turn' | 'tilt' | 'car' | 'heading' | 'backwards' | 'offRoad', value: number) => {
+    const most = (name: Exclude<keyof Worst, 'fromMiddle'>, value: number) => {
       worst[name] = Math.max(worst[name], value);
     };
     if (last) {
@@ -72,9 +87,10 @@ async function play(
       most('zoom', Math.abs(map.camera.zoom - last.frame.zoom));
       most('turn', Math.abs(wrappedDifference(map.camera.bearing, last.frame.bearing)));
       most('tilt', Math.abs(map.camera.pitch - last.frame.pitch));
+      most('leap', metresApart(last.car, car));
       if (metresApart(last.car, car) > 3)
         calm = now + 1500; // nobody knows where it was meanwhile
-      else most('backwards', -seenFrom(car.heading, groundOffset(last.car, car)).forward);
+      else most('backwards', onDrive(last.car).along - onDrive(car).along);
       if (now > calm) {
         most('heading', Math.abs(wrappedDifference(car.heading, last.car.heading)));
         most('car', Math.hypot(seen.x - before.x, seen.y - before.y));
@@ -82,7 +98,8 @@ async function play(
         worst.fromMiddle.y = Math.max(worst.fromMiddle.y, Math.abs(seen.y));
       }
     }
-    most('offRoad', besideRoad(car));
+    most('offRoad', onDrive(car).beside);
+    most('astray', metresApart(drive.place, car));
     last = {frame: map.camera, car};
   });
   while (!drive.arrived) {
@@ -115,6 +132,19 @@ test.each([
     expect(worst.fromMiddle.y).toBeLessThan(CLEAR.height / 2);
   },
 );
+
+test.each([null, 0])('a car drives on evenly also when its phone always tells %s for its speed', async speed => {
+  const worst = await play('assigned', {}, {phone: reading => ({...reading, speed})});
+  expect(worst.backwards).toBeLessThan(0.001);
+  expect(worst.leap).toBeLessThan(0.8); // 50 m/s, for a moment
+  expect(worst.astray).toBeLessThan(130);
+});
+
+test('a car never turns round for an old place that its phone tells once more', async () => {
+  const worst = await play('assigned', {}, {seed: 5, phone: forgetful()});
+  expect(worst.backwards).toBeLessThan(0.001);
+  expect(worst.heading).toBeLessThan(6);
+});
 
 test('behind a long tunnel the car is elsewhere at once, and the camera goes there without a cut', async () => {
   const worst = await play('assigned', {}, {tunnel: [70, 100]});

@@ -112,6 +112,21 @@ describe('a snapshot', () => {
     expect(requests).toHaveLength(4);
   });
 
+  test('is asked for on time also by a phone whose clock turns out to be fast after the first question', async () => {
+    const fix = (metres: number) => fixAt(north(metres), 600);
+    vi.setSystemTime(Date.now() + 600_000);
+    const {scene, requests} = await rideScene({snapshot: snapshotOf});
+    scene.setRide(rideRecord());
+    await pass(1000);
+    page.serviceAhead = -600_000;
+    for (let second = 1; second <= 9; second++) {
+      await pass(1000);
+      scene.position(fix(10 * second));
+    }
+    delete page.serviceAhead;
+    expect(requests).toHaveLength(4);
+  });
+
   test('tells the arrival also when a newer fix has overtaken its position', async () => {
     const old = fixAt(CAR);
     const {scene, heard} = await rideScene({

@@ -3,12 +3,13 @@ import {validPosition} from '../../../shared/ground.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
 import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {passengerVehiclePose, roadHeading, routeCoordinates, splitRoute} from '../route/geometry.ts';
 import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
-import {keepToRoad} from './road-keeper.ts';
+import {RoadKeeper} from './road-keeper.ts';
 import type {Scene} from './scene.ts';
 
 const AHEAD = 30_000; // ms that a fix may be dated ahead of this device's clock
@@ -51,6 +52,7 @@ const samePlace = (a: VehiclePose | null, b: VehiclePose) =>
  */
 export class RideFeed {
   readonly #scene: Scene;
+  readonly #keeper = new RoadKeeper();
   ride: RideRecord | null = null;
   /** A snapshot that was asked for under an older version is dropped. */
   version = 0;
@@ -67,7 +69,7 @@ export class RideFeed {
   #expiry: ReturnType<typeof setTimeout> | undefined;
   /** The question for a snapshot that is under way; one from before a break of the line is given up. */
   #question: object | null = null;
-  #askedAt = 0;
+  #askedAt = Number.NEGATIVE_INFINITY;
   #approximate = false;
 
   constructor(scene: Scene) {
@@ -112,6 +114,7 @@ export class RideFeed {
     if (assigned) {
       this.position = null;
       scene.car.forget();
+      this.#keeper.forget();
       view.manualExplore = false;
     }
     this.ride = ride;
@@ -210,8 +213,8 @@ export class RideFeed {
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder(car.targetPose);
-    const step = {road, fix, previous: car.targetPose, previousSpeed: car.cameraSpeed, gap};
-    const display = keepToRoad(step) ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
+    const kept = this.#keeper.next({road, fix, previous: car.targetPose, gap});
+    const display = kept ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
@@ -228,7 +231,7 @@ export class RideFeed {
     const exact = display.lat === fix.lat && display.lng === fix.lng;
     this.updateNavigation(exact ? remaining : undefined);
     if (changed) composition.settle();
-    if (!this.#askedAt || now - this.#askedAt >= ASK_EVERY) void this.refresh();
+    if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
   /**
@@ -324,8 +327,8 @@ export class RideFeed {
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);
     const road = this.#roadUnder(null);
-    const step = {road, fix: position, previous: null, previousSpeed: car.cameraSpeed, gap: 0};
-    const display = keepToRoad(step) ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
+    const kept = this.#keeper.next({road, fix: position, previous: null, gap: 0});
+    const display = kept ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }
 
@@ -360,7 +363,7 @@ export class RideFeed {
     this.#question = mine;
     const isCurrent = () =>
       !scene.destroyed && mine === this.#question && version === this.version && !scene.route.recapRoute;
-    this.#askedAt = serviceNow();
+    this.#askedAt = steadyNow();
     try {
       const work = scene.request(`/api/rides/${encodeURIComponent(ride.id)}/navigation`);
       const snapshot = (await inTime(work, ANSWER)) as NavigationSnapshot;
@@ -380,7 +383,7 @@ export class RideFeed {
 
   /** The passenger looks at the map again: what it has may have grown old meanwhile. */
   catchUp(): void {
-    if (this.#scene.isVisible() && serviceNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
+    if (this.#scene.isVisible() && steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
   #apply(snapshot: NavigationSnapshot, {id}: RideRecord): void {
@@ -417,7 +420,7 @@ export class RideFeed {
     this.version++;
     this.#scene.approach.reset();
     this.#scene.options.onEta?.(null, null);
-    this.#askedAt = 0;
+    this.#askedAt = Number.NEGATIVE_INFINITY;
     void this.refresh();
   }
 

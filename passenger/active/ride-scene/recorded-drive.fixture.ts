@@ -1,7 +1,7 @@
 import type {CityRoute} from '../../../local-service/city/city.ts';
 import {lasting, onRoad} from '../../../local-service/rides/drive.ts';
 import {paceOf} from '../../../local-service/rides/pace.ts';
-import {Receiver} from '../../../local-service/rides/receiver.ts';
+import {type Reading, Receiver} from '../../../local-service/rides/receiver.ts';
 import {metresApart} from '../../../shared/ground.ts';
 import type {LatLng, LatLngPair, NavigationSnapshot, RideStatus} from '../../../shared/records.ts';
 import {ASSIGNED_AT, fixAt} from './ride.fixture.ts';
@@ -33,16 +33,16 @@ const LENGTH = LENGTHS.at(-1) ?? 0;
 
 export const DRIVE_END = {...(ROAD.at(-1) as LatLng), address: 'ул. „Гладстон“ 12'};
 
-/** How far a place lies from the road, m. */
-export function besideRoad(place: LatLng): number {
-  const off = ROAD.slice(1).map((to, i) => {
+/** How far a place lies from the road, and how far along it, m. */
+export function onDrive(place: LatLng): {beside: number; along: number} {
+  const legs = ROAD.slice(1).map((to, i) => {
     const from = ROAD[i] ?? to;
     const length = metresApart(from, to);
     const [a, b] = [metresApart(from, place), metresApart(to, place)];
     const ahead = Math.min(length, Math.max(0, (a * a - b * b + length * length) / (2 * length)));
-    return Math.sqrt(Math.max(0, a * a - ahead * ahead));
+    return {beside: Math.sqrt(Math.max(0, a * a - ahead * ahead)), along: (LENGTHS[i] ?? 0) + ahead};
   });
-  return Math.min(...off);
+  return legs.reduce((nearest, leg) => (leg.beside < nearest.beside ? leg : nearest));
 }
 
 const streets = (tunnel?: [number, number]): CityRoute => ({
@@ -70,12 +70,23 @@ interface Recording {
   route?: CityRoute;
   /** The share of the drive that is over when the passenger opens the map. */
   joined?: number;
+  /** What the phone makes of its receiver's reading. */
+  phone?: (reading: Reading) => Reading;
+}
+
+/** Says every 50 s for a while where it was before, as if that were new. */
+export function forgetful(): (reading: Reading) => Reading {
+  let told: Reading | null = null;
+  return reading => {
+    if (!told || reading.at % 50 > 15) told = reading;
+    return {...told, at: reading.at};
+  };
 }
 
 /** A drive with lights, read by a receiver that errs, pauses and is blind in a tunnel (seconds of even driving). */
 export function recordedDrive(
   status: RideStatus,
-  {seed = 1, tunnel, route = streets(tunnel), joined = 0}: Recording = {},
+  {seed = 1, tunnel, route = streets(tunnel), joined = 0, phone = reading => reading}: Recording = {},
 ) {
   const drive = {route, since: 0, pace: paceOf(route, seed)};
   const receiver = new Receiver(drive, seed);
@@ -84,7 +95,7 @@ export function recordedDrive(
   const read = () => {
     const reading = receiver.read(seconds);
     if (!reading) return null;
-    const {at, ...position} = reading;
+    const {at, ...position} = phone(reading);
     last = fixAt(position, seconds - at, position);
     return last;
   };
@@ -102,6 +113,10 @@ export function recordedDrive(
     drive(): ReturnType<typeof fixAt> | null {
       seconds += TICK / 1000;
       return read();
+    },
+    /** Where the car really is. */
+    get place(): LatLng {
+      return onRoad(drive, seconds);
     },
     get arrived() {
       return seconds >= lasting(drive);

@@ -1,7 +1,7 @@
-import {expect, test} from 'vitest';
+import {describe, expect, test} from 'vitest';
 import {groundPoint} from '../camera/ground-fit.ts';
-import type {LatLng, LngLat} from '../types.ts';
-import {keepToRoad} from './road-keeper.ts';
+import type {LatLng, LngLat, VehiclePose} from '../types.ts';
+import {RoadKeeper, type Step} from './road-keeper.ts';
 
 const START = {lat: 42.14, lng: 24.75};
 const at = (east: number, north: number): LatLng => {
@@ -14,34 +14,77 @@ const ROAD: LngLat[] = [at(0, 0), at(0, 200), at(300, 200)].map(({lng, lat}) => 
 const THERE_AND_BACK: LngLat[] = [at(0, 0), at(0, 160), at(15, 160), at(15, 0)].map(({lng, lat}) => [lng, lat]);
 /** Where the car has come to stand, a few centimetres of road are left before the trip's next leg. */
 const FROM_THE_KERB: LngLat[] = [at(0, 100), at(0.03, 99.97), at(-60, 100)].map(({lng, lat}) => [lng, lat]);
-const CAR = {...at(0, 100), heading: 0};
 
-/** Metres east and north that the car has gone from `CAR`, and where it faces. */
-function step(
-  fix: LatLng & {heading?: number},
-  {speed = 10, gap = 3, previous = CAR as typeof CAR | null, road = ROAD} = {},
-) {
-  const pose = keepToRoad({road, fix: {...fix, speed}, previous, previousSpeed: speed, gap});
-  if (!pose || pose === previous) return pose && 'stays';
-  const eastMetres = 111_320 * Math.cos((START.lat * Math.PI) / 180);
-  return [(pose.lng - START.lng) * eastMetres, (pose.lat - START.lat) * 111_320 - 100, pose.heading].map(Math.round);
+type Fix = Step['fix'];
+
+/** Where a car is shown for one fix after the other, 3 s apart: metres east and north, and where it faces. */
+function drive(fixes: Fix[], {road = ROAD, gap = 3} = {}) {
+  const keeper = new RoadKeeper();
+  let previous: VehiclePose | null = null;
+  return fixes.map(fix => {
+    const pose = keeper.next({road, fix, previous, gap});
+    if (pose === previous) return 'stays';
+    previous = pose;
+    if (!pose) return null;
+    const eastMetres = 111_320 * Math.cos((START.lat * Math.PI) / 180);
+    return [(pose.lng - START.lng) * eastMetres, (pose.lat - START.lat) * 111_320, pose.heading].map(Math.round);
+  });
 }
 
+/** The second of two fixes, the first of which has put the car 100 m up the road. */
+const next = (fix: Fix, {speed = 10, ...options}: {speed?: number; road?: LngLat[]; gap?: number} = {}) =>
+  drive(
+    [
+      {...at(0, 100), speed},
+      {speed, ...fix},
+    ],
+    options,
+  )[1];
+const first = (fix: Fix, road = ROAD) => drive([fix], {road})[0];
+
 test.each([
-  ['beside its road, as far as receivers err', step(at(-28, 130)), [0, 30, 0]],
-  ['too far ahead for its speed: half the way there', step(at(0, 150)), [0, 40, 0]],
-  ['behind it: on, but slowly', step(at(0, 90)), [0, 15, 0]],
-  ['behind it at a light', step(at(5, 85), {speed: 0.4}), 'stays'],
-  ['around the corner', step(at(20, 195), {speed: 20, gap: 6}), [20, 100, 90]],
-  ['nearer to the other carriageway, which the road takes back', step(at(14, 130), {road: THERE_AND_BACK}), [0, 30, 0]],
-  ['in another street', step(at(-60, 130)), null],
-  ['as the first one', step(at(12, 40), {previous: null}), [0, -60, 0]],
-  ['as the first one at the kerb', step(at(0, 100), {previous: null, speed: 0, road: FROM_THE_KERB}), [0, 0, 270]],
+  ['beside its road, as far as receivers err', next(at(-28, 130)), [0, 130, 0]],
+  ['too far ahead for its speed: half the way there', next(at(0, 150)), [0, 140, 0]],
+  ['behind it: on, but slowly', next(at(0, 90)), [0, 110, 0]],
+  ['behind it at a light', next(at(5, 85), {speed: 0.4}), 'stays'],
+  ['around the corner', next(at(20, 195), {speed: 20, gap: 6}), [20, 200, 90]],
+  [
+    'nearer to the other carriageway, which the road takes back',
+    next(at(14, 130), {road: THERE_AND_BACK}),
+    [0, 130, 0],
+  ],
+  ['in another street', next(at(-60, 130)), null],
+  ['as the first one', first({...at(12, 40), speed: 10}), [0, 40, 0]],
+  ['as the first one at the kerb', first({...at(0, 100), speed: 0}, FROM_THE_KERB), [0, 100, 270]],
   [
     'as the first one of a car that stands the other way',
-    step({...at(0, 100), heading: 80}, {previous: null, speed: 0, road: FROM_THE_KERB}),
-    [0, 0, 90],
+    first({...at(0, 100), speed: 0, heading: 80}, FROM_THE_KERB),
+    [0, 100, 90],
   ],
 ])('a position %s', (_, shown, expected) => {
   expect(shown).toEqual(expected);
+});
+
+describe('a car whose phone', () => {
+  const norths = (fixes: Fix[]) => drive(fixes).map(shown => (Array.isArray(shown) ? shown[1] : shown));
+  const seen = (metres: number[], more: Partial<Fix> = {}) => metres.map(north => ({...at(0, north), ...more}));
+
+  test('tells no speed sets off once it has really moved, and stops without a wandering receiver pushing it on', () => {
+    expect(norths(seen([20, 28, 12, 31, 50, 80, 110, 112, 104, 119, 100]))).toEqual([
+      20,
+      ...['stays', 'stays', 'stays'],
+      ...[50, 80, 110, 112],
+      ...['stays', 'stays', 'stays'],
+    ]);
+  });
+
+  test('repeats an old place with its old speed rolls out a little and waits there', () => {
+    const shown = norths(seen([40, 70, 70, 70, 70, 70, 30, 70, 120], {speed: 10, heading: 0}));
+    expect(shown).toEqual([40, 70, 85, 90, 'stays', 'stays', 'stays', 'stays', 120]);
+  });
+
+  test('sees it come back has turned, a little later where no heading says so', () => {
+    expect(norths(seen([100, 130, 100, 70], {speed: 10, heading: 180}))).toEqual([100, 130, 'stays', null]);
+    expect(norths(seen([100, 130, 100, 70, 40], {speed: 10}))).toEqual([100, 130, 'stays', 'stays', null]);
+  });
 });

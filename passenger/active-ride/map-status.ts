@@ -35,7 +35,7 @@ let lineLost = false;
 /** Whatever the map lacks without a connection comes with it, so that is what there is to say. */
 export function tellConnection(connected: boolean): void {
   lineLost = !connected;
-  if (mapFailed()) paintMapStatus();
+  queueMicrotask(paintMapStatus); // the map takes its fault back with the same news
 }
 
 export const mapFailed = (): boolean => notice.said('error') !== undefined;

@@ -113,7 +113,7 @@ test('a fault of the map is told before anything else, with a way out', () => {
   expect(said('active-map-status')).toBeNull(); // the ride is over
 });
 
-test('a map that fails without a connection says that the connection is what was lost', () => {
+test('a map that fails without a connection says that the connection is what was lost', async () => {
   screen.show(ride());
   page.activeRideConnection?.(false);
   screen.scene.options.onStatus?.('error', 'Картата не отговаря. Опитай отново.');
@@ -122,6 +122,7 @@ test('a map that fails without a connection says that the connection is what was
     'Опитай отново',
   ]);
   page.activeRideConnection?.(true);
+  await Promise.resolve();
   expect(said('active-map-status-text')).toBe('Картата не отговаря. Опитай отново.');
   screen.scene.options.onStatus?.('ready', '');
 });

@@ -48,7 +48,7 @@ test('the night darkens towards the horizon and the edges, and haze grows with t
       const read = ([x, y]: [number, number]) => {
         const at = (value: number) => Math.min(size - 1, Math.round(((value + 1) / 2) * size));
         gl.readPixels(at(x), at(y), 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
-        return options?.screenGrade ? (262 - (pixel[0] ?? 0)) / 237 : (255 - (pixel[0] ?? 0)) / 250; // by night the air glows
+        return (255 - (pixel[0] ?? 0)) / 250;
       };
       return failures.length ? failures : places.map(read);
     };

@@ -1,12 +1,7 @@
 import {glslFloat, SCENE_LIGHT_FOG} from '../appearance/scene-theme.ts';
 import {CITY_DEPTH} from '../buildings/city-depth.ts';
 
-const {onset, strength, falloff} = CITY_DEPTH;
-
-/** The night city fades into the tone that lies around the map; black would swallow it. */
-const NIGHT_AIR = [18 / 255, 21 / 255, 20 / 255].map(glslFloat).join(', ');
-/** The glow of a city by night, in which its darkest walls and yards keep their shape. */
-const GLOW = 7 / 255;
+const {onset, strength, falloff, fog} = CITY_DEPTH;
 
 export const VERTEX_SHADER = `#version 300 es
 layout(location = 0) in vec2 corner;
@@ -42,7 +37,7 @@ void main() {
 
   float rank = fract(52.9829189 * fract(0.06711056 * gl_FragCoord.x + 0.00583715 * gl_FragCoord.y));
   float dither = (rank - 0.5) * min(1.0, 64.0 * alpha) / 255.0;
-  color = vec4(vec3(${NIGHT_AIR}) * alpha + ${glslFloat(GLOW)} * strength + dither, alpha);
+  color = vec4(vec3(${glslFloat(fog)} * alpha + dither), alpha);
 }
 `;
 

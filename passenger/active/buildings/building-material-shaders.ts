@@ -19,9 +19,6 @@ export const surfacesOf = (table: readonly SceneMaterial[]) => [table[FACADE], t
 /** By day the passenger's walls stand out a little darker from their roofs. */
 const DAYLIGHT_WALL: Rgb = [0.604, 0.611, 0.625];
 
-/** Light that walls catch from the streets by night; those that look away from the key light would be black without. */
-const STREET_LIGHT = {everywhere: 0.42, inShade: 0.2};
-
 /** Least light that shadows and contacts leave on a roof. */
 const LEAST = {key: 0.45, contact: [0.8, 0.94] as const}; // contact by night and by day
 
@@ -105,8 +102,6 @@ void main() {
   if (isRoof) {
     shaded *= ${byTheme(...(LEAST.contact.map(least => `clamp(contact, ${glslFloat(least)}, 1.0)`) as [string, string]))};
   } else {
-    float street = ${glslFloat(STREET_LIGHT.everywhere)} - ${glslFloat(STREET_LIGHT.inShade)} * dot(n.xy, light.xy);
-    shaded += albedo * street * (1.0 - themeWeight);
     shaded *= mix(${byTheme('0.72', '0.93')}, 1.0, smoothstep(0.0, 3.0, heightAboveBase)); // walls darken to the street
   }
   float opacity = detailWeight * ${byTheme('admission', '1.0')};

@@ -95,7 +95,7 @@ test('an unchanged view writes nothing, a new style is looked at again', () => {
 
 test('the theme reaches layers and light in one step', () => {
   shown({themeWeight: 1});
-  expect(city.writes[0]).toBe('light 0.42');
+  expect(city.writes[0]).toBe('light 0.48');
   expect(city.paint('ground', 'background-color')).toBe(PASSENGER_NATIVE_PORCELAIN.ground);
   const written = city.writes.length;
   shown({themeWeight: 1});

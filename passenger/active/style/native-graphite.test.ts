@@ -36,7 +36,7 @@ describe('the palette', () => {
       parking: '#6a6d70',
       water: '#587a8f',
       path: '#646465',
-      building: '#86898c',
+      building: '#7e8184',
       railway: '#6e7175',
       footprint: '#828589',
       footprintEdge: '#60656c',
@@ -69,8 +69,8 @@ test('a driver sees grass as the passenger does by day and in the park colour ot
   expect(grass(0.5)).toBe(passengerNativeMaterialPalette(0.5, true).park);
 });
 
-test('the light follows the theme and never moves', () => {
-  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.39, position: [1, 225, 34]});
+test('the light dims towards the day and never moves', () => {
+  expect(passengerNativeLight(0.5)).toMatchObject({intensity: 0.62, position: [1, 225, 34]});
   expect(passengerNativeLight(0.5, true).intensity).toBeCloseTo(0.54);
   expect(passengerNativeLight(1).position).toEqual([1, 225, 34]);
 });

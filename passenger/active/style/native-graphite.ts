@@ -61,7 +61,7 @@ export const PASSENGER_NATIVE_GRAPHITE: NativePalette = Object.freeze({
   waterway: '#143145',
   path: '#030303',
   tunnel: '#2e2e2e',
-  building: '#1b1c1c',
+  building: '#141415',
   footprint: '#2b2d30',
   footprintEdge: '#18191b',
 });
@@ -93,7 +93,7 @@ export const PASSENGER_NATIVE_PORCELAIN: NativePalette = Object.freeze({
   waterway: '#94bad2',
   path: '#bcbcbc',
   tunnel: '#aeaeae',
-  building: '#e1e6ec',
+  building: '#e4e9ee',
   footprint: '#d9dde2',
   footprintEdge: '#a8b1bd',
 });
@@ -185,7 +185,7 @@ export function passengerFootprintPaint(fill: string, edge: string): StyleProper
   };
 }
 
-interface MappedSurfaceColors {
+export interface MappedSurfaceColors {
   parking: string;
   water: string;
   ground: string;
@@ -336,9 +336,8 @@ function litSurface(index: number, t: number, operationalDriver: boolean): Rgb {
   return [channel(0), channel(1), channel(2)];
 }
 
-/** Measured against the lit walls of the close city, which come over the renderer's own from zoom 16.8. */
 const lightIntensity = (t: number, operationalDriver: boolean) =>
-  operationalDriver ? 0.8 - 0.52 * t : 0.36 + 0.06 * t;
+  operationalDriver ? 0.8 - 0.52 * t : 0.76 - 0.28 * t;
 
 /** The paint under which the renderer, lighting a flat roof in its own way, shows the roof that we would draw. */
 function volumePaint(roof: Rgb, intensity: number): Rgb {

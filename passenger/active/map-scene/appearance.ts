@@ -8,7 +8,6 @@ import {
 import {applyPassengerExplorationCartography} from '../style/exploration-cartography.ts';
 import {applyOperationalMapAppearance} from '../style/flat-map-legibility.ts';
 import type {RendererMap, Theme} from '../types.ts';
-import {inkPoints} from './content-layers.ts';
 import {localeText} from './map-marks.ts';
 import type {MapScene} from './map-scene.ts';
 import {reduced} from './motion.ts';
@@ -108,7 +107,6 @@ export class SceneAppearance {
     if (this.routeThemeWeight !== this.#routeTheme) {
       this.#routeTheme = this.routeThemeWeight;
       route.applyRouteMaterial({themeOnly: true});
-      inkPoints(map, this.routeThemeWeight);
     }
     if (rendering.leanDriverMap && !rendering.explicitDriverDetail()) this.#syncLean(map, now);
     else this.#syncCity(map, now);

@@ -1,6 +1,5 @@
 import type {FeatureCollection} from 'geojson';
 import type {GeoJSONSource, LayerSpecification, MapLayerMouseEvent} from 'maplibre-gl';
-import {passengerThemeColor} from '../style/native-graphite.ts';
 import {byProperty, byZoom, expression, get, numberOr, type StyleValue} from '../style/style-expressions.ts';
 import type {RendererMap} from '../types.ts';
 import {below} from './layers.ts';
@@ -203,20 +202,6 @@ function addPoints(map: RendererMap): void {
     },
     paint: {'text-color': '#e8eaed', 'text-halo-color': '#121416', 'text-halo-width': 2},
   });
-}
-
-/** On the ground of either theme the pickup is a ring, every other point a dot, and their names can be read. */
-export function inkPoints(map: RendererMap, themeWeight: number): void {
-  if (!map.getLayer('journey-point-labels')) return;
-  const ink = passengerThemeColor('#e8eaed', '#202d36', themeWeight);
-  const halo = passengerThemeColor('#121416', '#f5f7f8', themeWeight);
-  const body = passengerThemeColor('#f4f5f6', '#17191c', themeWeight);
-  const ground = passengerThemeColor('#17191c', '#f4f5f6', themeWeight);
-  const kind = (pickup: string, other: string) => expression('case', ['==', get('kind'), 'pickup'], pickup, other);
-  map.setPaintProperty('journey-point-circles', 'circle-color', when('offerPickup', '#91eab0', kind(ground, body)));
-  map.setPaintProperty('journey-point-circles', 'circle-stroke-color', kind(body, ground));
-  map.setPaintProperty('journey-point-labels', 'text-color', ink);
-  map.setPaintProperty('journey-point-labels', 'text-halo-color', halo);
 }
 
 /** What a tap on the content tells the scene's listeners. They go with the map. */

@@ -1,6 +1,7 @@
 import {whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {DriverPosition, RideRecord} from '../../shared/records.ts';
+import {steadyNow} from '../../shared/steady-clock.ts';
 import type {MapRequest, MapStatusKind, RideSceneProxy} from '../active/types.ts';
 import type {RideRequest} from '../page/neighbours.ts';
 import {isDriverBound} from '../page/ride-record.ts';
@@ -148,14 +149,14 @@ export function prefetchActiveNavigation(ride: RideRecord, request: RideRequest)
   const path = `/api/rides/${encodeURIComponent(ride.id)}/navigation`;
   const promise = (async () => request(path))();
   promise.catch(() => {}); // the map hears of it
-  activeNavigationEarly = {path, promise, at: Date.now()};
+  activeNavigationEarly = {path, promise, at: steadyNow()};
 }
 
 function withEarlyAnswer(request: RideRequest): MapRequest {
   return (path, options) => {
     const early = activeNavigationEarly;
     const plain = !options?.method && !options?.body;
-    if (early?.path !== path || !plain || Date.now() - early.at >= EARLY_NAVIGATION_AGE) return request(path, options);
+    if (early?.path !== path || !plain || steadyNow() - early.at >= EARLY_NAVIGATION_AGE) return request(path, options);
     activeNavigationEarly = null;
     return early.promise;
   };

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {page} from '../../shared/page-scope.ts';
 import {ask} from '../app/ask.ts';
 import {position, settled} from '../app/shell.fixture.ts';
 import {shell} from '../app/state.ts';
@@ -57,6 +58,16 @@ test('the driver learns where the passenger waits', async () => {
     'Споделяш къде чакаш · Спри',
     'true',
   ]);
+});
+
+test('a position is dated by the clock of the service, which takes no old ones', async () => {
+  page.serviceAhead = 600_000;
+  button().click();
+  const fix = position(12);
+  here(fix);
+  delete page.serviceAhead;
+  const {observed_at} = opened.request(PATH, 'POST').body as {observed_at: string};
+  expect(Date.parse(observed_at) - fix.timestamp).toBe(600_000);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import {page} from '../../shared/page-scope.ts';
 import type {Id, RideRecord, RiderLocation} from '../../shared/records.ts';
 import type {ShellTools} from '../app/ride/ride-extras.ts';
 import {element} from '../page/library.ts';
@@ -88,7 +89,8 @@ export function createRiderLocation() {
   function located({coords, timestamp}: GeolocationPosition): void {
     const {latitude: lat, longitude: lng, accuracy} = coords;
     if (!(accuracy <= FIX.accuracy) || Date.now() - timestamp > FIX.age) return;
-    fix = {lat, lng, accuracy, observed_at: new Date(timestamp).toISOString()};
+    const byService = timestamp + (page.serviceAhead ?? 0);
+    fix = {lat, lng, accuracy, observed_at: new Date(byService).toISOString()};
     void send();
   }
 

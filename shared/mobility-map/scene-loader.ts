@@ -1,4 +1,5 @@
 import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
+import {steadyNow} from '../steady-clock.ts';
 import type {
   ActiveRideMapConfig,
   LoadedScene,
@@ -41,7 +42,7 @@ export function createSceneLoader({
   importPickupStreet,
   takeEarlyMap,
   drawn,
-  now = Date.now,
+  now = steadyNow,
 }: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;

@@ -1,4 +1,5 @@
 import type {ApiClient} from '../lib/api-client.ts';
+import {steadyNow} from '../steady-clock.ts';
 import {
   capabilityOf,
   isCanonical,
@@ -109,7 +110,7 @@ export function create({
   isVisible = () => true,
   onState = () => {},
   storage = null,
-  now = () => Date.now(),
+  now = steadyNow,
   uuid = requestUUID,
   schedule = (work, ms) => setTimeout(work, ms),
   cancel = timer => clearTimeout(timer),

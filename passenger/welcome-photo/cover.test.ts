@@ -26,6 +26,8 @@ test('a finger turns the slides; a mouse, a tap on a button and a key that was m
   const taken = new KeyboardEvent('keydown', {key: 'ArrowRight', bubbles: true, cancelable: true});
   taken.preventDefault();
   $('welcome-tour-title').dispatchEvent(taken);
+  const forward = new KeyboardEvent('keydown', {key: 'ArrowRight', altKey: true, bubbles: true, cancelable: true});
+  expect($('welcome-tour-title').dispatchEvent(forward)).toBe(true); // the browser's
   expect(title()).toBe('Посочи входа');
   swipe('touch');
   expect(title()).toBe('Избери накъде');

@@ -160,14 +160,14 @@ export function startCover(): void {
         End: count - 1,
       };
       const target = targets[event.key];
-      if (target === undefined) return;
+      if (target === undefined || isShortcut(event)) return;
       event.preventDefault();
       select(target, {focusTab: true});
     });
   }
 
   screen.addEventListener('keydown', event => {
-    if (mode !== 'guide' || event.defaultPrevented) return;
+    if (mode !== 'guide' || event.defaultPrevented || isShortcut(event)) return;
     if (event.key === 'Escape') leaveGuide();
     else if (event.key === 'ArrowLeft') select(slide - 1);
     else if (event.key === 'ArrowRight') select(slide + 1);
@@ -211,3 +211,6 @@ export function startCover(): void {
 
   showMode(mode);
 }
+
+/** With one of these keys the arrows belong to the browser: its Back and Forward. */
+const isShortcut = ({altKey, ctrlKey, metaKey}: KeyboardEvent) => altKey || ctrlKey || metaKey;

@@ -32,6 +32,19 @@ test('every font and picture that the sheets name is kept', () => {
   expect(apps['passenger']?.required).toEqual(expect.arrayContaining([...files.keys()]));
 });
 
+test('icons are kept from the start as far as the list has room, the others once they are asked for', () => {
+  const icons = ['180', '192', '512', 'maskable-512'].map(name => `/icons/passenger-${name}.png`);
+  const listed = (others: number) => {
+    const files = [...icons, ...Array.from({length: others}, (_, i) => `/brand/${i}.svg`)];
+    const {apps} = assetRecord(new Map(files.map(path => [path, 'x'])), new Map(), {}, 'a'.repeat(20));
+    return {required: [], optional: [], ...apps['passenger']};
+  };
+  const {required} = listed(0);
+  expect(required).toEqual(expect.arrayContaining(icons));
+  const full = listed(74 - required.length + 2);
+  expect([full.required.length, full.optional]).toEqual([74, icons.slice(2)]);
+});
+
 test('a release is refused whose offline list the worker could not take', () => {
   const files = new Map([
     ['/index.html', 'page'],

@@ -28,6 +28,9 @@ const REQUIRED = [
   /^\/shared\/maps\/chunks\/passenger-place-fallback-/,
 ];
 
+/** Required too, as far as the list has room: the phone's own screen shows them. */
+const ICON = /^\/icons\//;
+
 /** Kept once the page has asked for them, as far as the list has room: first what helps most. */
 const OPTIONAL = [
   /^\/shared\/aura\.js$/,
@@ -38,7 +41,7 @@ const OPTIONAL = [
   /^\/models\/passenger-hyundai-boarding\.glb$/,
   /^\/environments\//,
   /^\/shared\/maps\/(vehicle-inspection|architectural-guide)\.js$/,
-  /^\/icons\/(?!passenger-192)/,
+  ICON,
 ];
 
 const revision = (content: Uint8Array | string) => createHash('sha256').update(content).digest('hex').slice(0, 20);
@@ -90,11 +93,16 @@ export function assetRecord(
     ...PAGE_SCRIPTS.map(({path}) => path),
     ...first,
   ];
+  const limits = limitsOf('passenger');
+  for (const path of paths) {
+    if (!ICON.test(path) || first.has(path) || required.length >= limits.required) continue;
+    first.add(path);
+    required.push(path);
+  }
   const engineParts = new Set([...first].flatMap(path => imports.get(path)?.later ?? []));
   const later = OPTIONAL.flatMap(test =>
     paths.filter(path => test.test(path) && (!path.includes('/chunks/') || engineParts.has(path))),
   );
-  const limits = limitsOf('passenger');
   const room = Math.min(limits.optional, limits.together - required.length);
   const optional: string[] = [];
   for (const path of later) {

@@ -1,7 +1,7 @@
 import type {GroundCoverage} from '../layer/ground-query-coverage.ts';
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
-import type {QualityTier, RendererMap} from '../types.ts';
-import {boundsMeet} from './metre-bounds.ts';
+import type {LngLat, QualityTier, RendererMap} from '../types.ts';
+import {boundsHold, boundsMeet} from './metre-bounds.ts';
 import type {SurfaceReader, SurfaceView} from './surface-reader.ts';
 import {inPaintingOrder, type SurfaceRecord} from './surface-records.ts';
 import {worldSurfaceViewProfile, worldSurfaceViewRadius} from './world-surface-cache.ts';
@@ -25,6 +25,9 @@ export interface GroundChoice {
 /** The same with everything that it is meshed from. */
 export interface GroundPlan extends GroundChoice {
   readonly records: readonly SurfaceRecord[];
+  /** Of the view. */
+  readonly centre: LngLat;
+  readonly profile: ReturnType<typeof worldSurfaceViewProfile>;
 }
 
 export const middleOf = (map: RendererMap): [x: number, y: number] => {
@@ -35,31 +38,62 @@ export const middleOf = (map: RendererMap): [x: number, y: number] => {
 /** How finely streets are drawn in this view. */
 export const lodOf = (map: RendererMap) => worldSurfaceViewProfile(map.getZoom()).lod?.zoom ?? 'close';
 
-/** `canopy` is tree cover of the caller's own, which lies over what the map has loaded. */
-export function planGround(
+/**
+ * Step by step, while the camera may move on; null once it has left the ground that it began with. `canopy` is tree cover
+ * of the caller's own, which lies over what the map has loaded.
+ */
+export function* planGround(
   map: RendererMap,
   reader: SurfaceReader,
   view: SurfaceView,
   quality: QualityTier,
   canopy: readonly SurfaceRecord[],
-): GroundPlan {
-  const centre = map.getCenter();
-  const padding = worldSurfaceViewProfile(map.getZoom()).overview ? 80 : 64; // px
-  const coverage = reader.coverage(map, padding);
-  const radius = worldSurfaceViewRadius(centre, coverage.geographic, quality === 'ultra' ? 1400 : 1000);
-  const canopyInView = canopy.filter(({bounds}) => boundsMeet(bounds, coverage));
-  const records = [...reader.records(map, view, padding, coverage), ...canopyInView].sort(inPaintingOrder);
-
+): Generator<void, GroundPlan | null> {
+  const {lng, lat} = map.getCenter();
+  const profile = worldSurfaceViewProfile(map.getZoom());
   const lod = lodOf(map);
-  const place = [centre.lng.toFixed(2), centre.lat.toFixed(2)];
-  const selectionSignature = [quality, ...place, lod, Math.ceil(radius / 100)].join('|');
+  const origin = middleOf(map);
+  const padding = profile.overview ? 80 : 64; // px
+  const wanted = reader.coverage(map, padding);
+  const radius = worldSurfaceViewRadius({lng, lat}, wanted.geographic, quality === 'ultra' ? 1400 : 1000);
+  const loaded = yield* reader.records(map, view, padding, wanted);
+
+  // Of what is out of the picture by now, some tiles may have gone before they were read.
+  const coverage = commonGround(wanted, reader.coverage(map, padding));
+  if (!isBefore(map, coverage)) return null;
+  const canopyInView = canopy.filter(({bounds}) => boundsMeet(bounds, coverage));
+  const records = [...loaded, ...canopyInView].sort(inPaintingOrder);
+  const selectionSignature = [quality, lng.toFixed(2), lat.toFixed(2), lod, Math.ceil(radius / 100)].join('|');
   const {west, east, north, south} = coverage;
   return {
-    ...{coverage, radius, records, quality, lod, selectionSignature},
+    ...{coverage, radius, records, quality, lod, origin, profile, selectionSignature},
+    centre: [lng, lat],
     keys: records.map(({key}) => key),
     signature: [selectionSignature, west, east, north, south].join('|'),
-    origin: middleOf(map),
     hasCanopy: canopyInView.length > 0,
+  };
+}
+
+/** The middle of the view lies on it. */
+export function isBefore(map: RendererMap, coverage: GroundCoverage): boolean {
+  const [x, y] = middleOf(map);
+  return boundsHold(coverage, {west: x, east: x, north: y, south: y});
+}
+
+function commonGround(a: GroundCoverage, b: GroundCoverage): GroundCoverage {
+  if (a === b) return a;
+  const [one, other] = [a.geographic, b.geographic];
+  return {
+    west: Math.max(a.west, b.west),
+    east: Math.min(a.east, b.east),
+    north: Math.max(a.north, b.north),
+    south: Math.min(a.south, b.south),
+    geographic: {
+      west: Math.max(one.west, other.west),
+      east: Math.min(one.east, other.east),
+      north: Math.min(one.north, other.north),
+      south: Math.max(one.south, other.south),
+    },
   };
 }
 

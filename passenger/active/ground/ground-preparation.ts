@@ -1,7 +1,7 @@
 import type {Feature} from 'geojson';
 import {sourceTileDisjointFromCoverage} from '../map-data/source-tile-coherence.ts';
 import type {MapResourceBudget, QualityTier, RendererMap} from '../types.ts';
-import {type GroundPlan, isSameGround, lodOf, middleOf, planGround} from './ground-plan.ts';
+import {type GroundPlan, isBefore, isSameGround, lodOf, middleOf, planGround} from './ground-plan.ts';
 import {RefreshClock} from './refresh-clock.ts';
 import type {StandingGround} from './standing-ground.ts';
 import type {SurfaceDrawing} from './surface-drawing.ts';
@@ -9,7 +9,7 @@ import {type SurfaceReader, surfaceView} from './surface-reader.ts';
 import {persistentCanopyRecords, type SurfaceRecord} from './surface-records.ts';
 import type {SourceEvent} from './world-source-cache.ts';
 import {worldSurfaceGeometryCache, worldSurfaceViewKey, worldSurfaceViewProfile} from './world-surface-cache.ts';
-import {type WorldSurfaceBatch, worldSurfaceGeometrySteps} from './world-surface-geometry.ts';
+import {worldSurfaceGeometrySteps} from './world-surface-geometry.ts';
 import {environmentIn, isLoaded, onlyAdds} from './world-surface-sources.ts';
 
 const SLICE_MS = 8;
@@ -58,6 +58,9 @@ export class GroundPreparation {
   isTroubled = false;
   #hasWarned = false;
   #stats: Record<string, unknown> | null = null;
+  /** When the present piece of work began, and the milliseconds of those before it. */
+  #started = 0;
+  #spent = 0;
 
   constructor(map: RendererMap, options: Options) {
     this.#map = map;
@@ -130,7 +133,8 @@ export class GroundPreparation {
       return;
     }
     this.#clock.stop();
-    this.#attempt(() => this.#look());
+    this.#spent = 0;
+    this.#attempt(() => this.#work(this.#look()));
   }
 
   /** A failure leaves the ground that stands for as long as it may be shown. */
@@ -147,32 +151,39 @@ export class GroundPreparation {
     }
   }
 
-  #look(): void {
-    const started = performance.now();
+  *#look(): Generator<void, void> {
     const map = this.#map;
     const {ground, reader, nativeStreets, isShown} = this.#options;
     if (!isLoaded(map, 'city') || (!nativeStreets && !isLoaded(map, map.getLayer('roads')?.source))) {
       this.#report({state: 'native-streaming', drawCalls: Number(isShown())});
       return;
     }
+    const revision = this.#revision;
     const [zoom, bearing, pitch] = [map.getZoom(), map.getBearing(), map.getPitch()];
-    const key = worldSurfaceViewKey(map.getCenter(), zoom, bearing, pitch, this.#revision, this.#quality);
+    const key = worldSurfaceViewKey(map.getCenter(), zoom, bearing, pitch, revision, this.#quality);
     const view = surfaceView(map);
-    const hasNewSources = reader.readSources(map, view, this.#revision);
+    const hasNewSources = reader.readSources(map, view, revision);
     // What is built now takes its place; a slow machine must not show the flat ground in between.
     if (hasNewSources && ground.accepted) ground.markChanged(false);
     if (key === this.#viewKey && !hasNewSources && ground.isReady(map)) return;
 
     const isKept = view.nearHorizon && this.#hasHardlyMoved();
-    const plan = isKept ? null : planGround(map, reader, view, this.#quality, this.#canopy);
-    if (plan && !(ground.accepted && isSameGround(plan, ground.accepted) && ground.fills(map))) {
-      this.#build(plan, key, performance.now() - started);
+    const plan = isKept ? null : yield* planGround(map, reader, view, this.#quality, this.#canopy);
+    if (!plan && !isKept) {
+      this.schedule();
       return;
     }
-    if (plan) ground.revise({revision: this.#revision, sourceKey: reader.sourceKey});
+    if (plan && !(ground.accepted && isSameGround(plan, ground.accepted) && ground.fills(map))) {
+      yield* this.#build(plan, key, revision);
+      return;
+    }
+    if (plan) {
+      ground.revise({revision, sourceKey: reader.sourceKey});
+      ground.isDirty = revision !== this.#revision; // tiles came while it was read
+    }
     this.isTroubled = false;
     this.#viewKey = key;
-    const spent = rounded(performance.now() - started);
+    const spent = rounded(this.#workingTime());
     if (!this.#stats) return;
     this.#report({state: 'ready', drawCalls: 1, meshBuildMs: 0, selectionMs: spent, preparationMs: spent});
   }
@@ -190,67 +201,73 @@ export class GroundPreparation {
 
   // ── Building ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-  #build({records, ...choice}: GroundPlan, key: string, selectionMs: number): void {
+  *#build({records, centre, profile, ...choice}: GroundPlan, key: string, revision: number): Generator<void, void> {
     const map = this.#map;
     const {ground, reader, regional, relief, pack} = this.#options;
-    const {lng, lat} = map.getCenter();
-    const {lod, overview} = worldSurfaceViewProfile(map.getZoom());
     const {coverage, radius} = choice;
-    const steps = worldSurfaceGeometrySteps([], [lng, lat], {
-      ...{radius, records, relief, lod},
-      ...{clipBounds: coverage, cache: this.#geometry},
-    });
     const sources = {
-      revision: this.#revision,
+      revision,
       sourceKey: reader.sourceKey,
       environment: regional ? environmentIn(map, records) : undefined,
     };
-    this.#mesh(steps, 0, (batch, meshBuildMs) => {
-      ground.accept({...choice, ...sources, isEmpty: batch.vertices.length === 0}, pack(batch, coverage));
-      ground.isDirty = sources.revision !== this.#revision; // tiles came while it was built
-      this.#viewKey = key;
-      this.isTroubled = false;
-      map.triggerRepaint();
-
-      const {vertices: _, edges: __, ...counts} = batch;
-      const {hits: cacheHits, misses: cacheMisses, bytes: cacheBytes} = this.#geometry.stats();
-      const {west, east, north, south} = coverage;
-      this.#stats = {
-        ...counts,
-        ...{state: 'ready', drawCalls: 1, cacheHits, cacheMisses, cacheBytes, radius},
-        detail: overview ? 'overview' : 'close',
-        meshBuildMs: Math.min(LONGEST_BUILD, rounded(meshBuildMs)),
-        selectionMs: rounded(selectionMs),
-        preparationMs: rounded(selectionMs + meshBuildMs),
-        coverage: {west, east, north, south},
-      };
-      this.#report({});
+    const selectionMs = this.#workingTime();
+    const steps = worldSurfaceGeometrySteps([], centre, {
+      ...{radius, records, relief, lod: profile.lod},
+      ...{clipBounds: coverage, cache: this.#geometry},
     });
-  }
-
-  /** Meshes as much as fits between two frames, and goes on in the page's next quiet moment. */
-  #mesh(
-    steps: Generator<void, WorldSurfaceBatch>,
-    before: number,
-    done: (batch: WorldSurfaceBatch, meshBuildMs: number) => void,
-  ): void {
-    const {isActive, isInteracting, isDeferred} = this.#options;
-    const started = performance.now();
-    for (;;) {
-      const step = steps.next();
-      const spent = performance.now() - started;
-      if (step.done) {
-        done(step.value, before + spent);
-        return;
-      }
-      if (isDeferred && spent > SLICE_MS) {
-        this.#clock.whenQuiet(() => {
-          // A hand on the map comes first; what is meshed so far stays in the cache for the next look.
-          if (isActive() && !isInteracting()) this.#attempt(() => this.#mesh(steps, before + spent, done));
-        }, NEXT_SLICE_MS);
+    let step = steps.next();
+    for (; !step.done; step = steps.next()) {
+      yield;
+      if (!isBefore(map, coverage)) {
+        this.schedule();
         return;
       }
     }
+    const batch = step.value;
+    const preparationMs = this.#workingTime();
+    ground.accept({...choice, ...sources, isEmpty: batch.vertices.length === 0}, pack(batch, coverage));
+    ground.isDirty = revision !== this.#revision; // tiles came while it was built
+    this.#viewKey = key;
+    this.isTroubled = false;
+    map.triggerRepaint();
+
+    const {vertices: _, edges: __, ...counts} = batch;
+    const {hits: cacheHits, misses: cacheMisses, bytes: cacheBytes} = this.#geometry.stats();
+    const {west, east, north, south} = coverage;
+    this.#stats = {
+      ...counts,
+      ...{state: 'ready', drawCalls: 1, cacheHits, cacheMisses, cacheBytes, radius},
+      detail: profile.overview ? 'overview' : 'close',
+      meshBuildMs: Math.min(LONGEST_BUILD, rounded(preparationMs - selectionMs)),
+      selectionMs: rounded(selectionMs),
+      preparationMs: rounded(preparationMs),
+      coverage: {west, east, north, south},
+    };
+    this.#report({});
+  }
+
+  // ── Piece by piece ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Does as much as fits between two frames, and goes on in the page's next quiet moment. */
+  #work(steps: Generator<void, void>): void {
+    const {isActive, isInteracting, isDeferred} = this.#options;
+    const started = performance.now();
+    this.#started = started;
+    while (!steps.next().done) {
+      const spent = performance.now() - started;
+      if (!isDeferred || spent <= SLICE_MS) continue;
+      this.#spent += spent;
+      this.#clock.whenQuiet(() => {
+        // A hand on the map comes first; what is meshed so far stays in the cache for the next look.
+        if (isActive() && !isInteracting()) this.#attempt(() => this.#work(steps));
+      }, NEXT_SLICE_MS);
+      return;
+    }
+  }
+
+  /** Milliseconds of the present look, without its pauses. */
+  #workingTime(): number {
+    return this.#spent + performance.now() - this.#started;
   }
 
   stop(): void {

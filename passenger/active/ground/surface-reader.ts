@@ -1,6 +1,6 @@
 import {type GroundCoverage, worldSurfaceQueryCoverage} from '../layer/ground-query-coverage.ts';
 import {reportedTile} from '../layer/renderer-reports.ts';
-import type {MapResourceBudget, RendererMap} from '../types.ts';
+import type {LngLat, MapResourceBudget, RendererMap} from '../types.ts';
 import type {MetreBounds} from './metre-bounds.ts';
 import type {SurfaceFeature} from './surface-features.ts';
 import {
@@ -21,6 +21,7 @@ export interface SurfaceView {
 }
 
 const NEAR_HORIZON = 65; // degrees
+const BANDS = 6;
 
 export function surfaceView(map: RendererMap): SurfaceView {
   const {lng, lat} = map.getCenter();
@@ -32,6 +33,36 @@ export function surfaceView(map: RendererMap): SurfaceView {
     ...[bounds.getWest(), bounds.getEast(), bounds.getNorth(), bounds.getSouth()],
   ].join(':');
   return {text, nearHorizon: pitch >= NEAR_HORIZON};
+}
+
+type ScreenBox = [[x: number, y: number], [x: number, y: number]];
+
+/**
+ * The padded view in bands from top to bottom, since a question for all that is drawn in it would take too long for one
+ * task. Each tells where on the screen its ground lies by then; null stands for all of a screen without a size.
+ */
+function bandsOf(map: RendererMap, padding: number): (() => ScreenBox | null)[] {
+  const {clientWidth: width, clientHeight: height} = map.getCanvas();
+  if (!width || !height) return [() => null];
+  const within = (value: number, most: number) => Math.min(most + padding, Math.max(-padding, value));
+  const sides = [-padding, width + padding];
+  const edges = Array.from({length: BANDS + 1}, (_, i) =>
+    sides.map(x => {
+      const y = -padding + (i / BANDS) * (height + 2 * padding);
+      const {lng, lat} = map.unproject([x, y]);
+      return {x, y, ground: [lng, lat] as LngLat};
+    }),
+  );
+  return edges.slice(1).map((lower, i) => () => {
+    // What lies far away hardly moves, and near the horizon its place can't be told: its old one counts as well.
+    const corners = [...(edges[i] ?? []), ...lower].flatMap(({ground, ...place}) => [place, map.project(ground)]);
+    const xs = corners.map(({x}) => within(x, width));
+    const ys = corners.map(({y}) => within(y, height));
+    return [
+      [Math.min(...xs), Math.min(...ys)],
+      [Math.max(...xs), Math.max(...ys)],
+    ];
+  });
 }
 
 /** Reads the ground's surfaces out of what the map has loaded. */
@@ -67,30 +98,32 @@ export class SurfaceReader {
     return true;
   }
 
-  /** All surfaces within the bounds, each once, in painting order. `padding` is how far the view reaches beyond itself. */
-  records(map: RendererMap, {nearHorizon}: SurfaceView, padding: number, clipBounds: MetreBounds): SurfaceRecord[] {
+  /**
+   * All surfaces within the bounds, each once, in painting order. `padding` is how far the view reaches beyond itself.
+   * The camera may move between the steps.
+   */
+  *records(
+    map: RendererMap,
+    {nearHorizon}: SurfaceView,
+    padding: number,
+    clipBounds: MetreBounds,
+  ): Generator<void, SurfaceRecord[]> {
     const canAskSources = typeof map.querySourceFeatures === 'function';
     const relief = this.#relief;
-    const seen = nearHorizon && canAskSources ? [] : this.#seenFeatures(map, padding);
-    return worldSurfaceSelectRecords([
-      ...worldSurfaceFeatureRecords(seen, {clipBounds, relief}),
-      ...worldSurfaceFeatureRecords(this.#loaded, {clipBounds, relief, recordCache: this.#records}),
-    ]);
+    const records: SurfaceRecord[] = [];
+    for (const box of nearHorizon && canAskSources ? [] : bandsOf(map, padding)) {
+      yield;
+      records.push(...worldSurfaceFeatureRecords(this.#seenFeatures(map, box()), {clipBounds, relief}));
+    }
+    yield;
+    records.push(...worldSurfaceFeatureRecords(this.#loaded, {clipBounds, relief, recordCache: this.#records}));
+    yield;
+    return worldSurfaceSelectRecords(records);
   }
 
-  #seenFeatures(map: RendererMap, padding: number): SurfaceFeature[] {
+  #seenFeatures(map: RendererMap, box: ScreenBox | null): SurfaceFeature[] {
     const layers = this.styleLayers(map);
-    const {clientWidth: width, clientHeight: height} = map.getCanvas();
-    const features =
-      width && height
-        ? map.queryRenderedFeatures(
-            [
-              [-padding, -padding],
-              [width + padding, height + padding],
-            ],
-            {layers},
-          )
-        : map.queryRenderedFeatures({layers});
+    const features = box ? map.queryRenderedFeatures(box, {layers}) : map.queryRenderedFeatures({layers});
     return features.map(feature => {
       const {id, properties, geometry, layer} = feature;
       return surfaceFeature({id, properties, tile: reportedTile(feature)}, geometry, layer.id);

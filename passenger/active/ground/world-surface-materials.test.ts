@@ -1,9 +1,10 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {recordingGl} from '../layer/gl.fixture.ts';
-import {fromLocalMetres} from '../layer/local-metre-frame.ts';
-import type {RendererMap} from '../types.ts';
+import {fromLocalMetres, toLocalMetres} from '../layer/local-metre-frame.ts';
+import type {LngLat, RendererMap} from '../types.ts';
 import {road, square} from './ground.fixture.ts';
+import type {SurfaceFeature} from './surface-features.ts';
 import {type WorldSurfaceOptions, worldSurfaceMaterialLayer} from './world-surface-materials.ts';
 
 const LAYERS: Record<string, {source: string; type: string}> = {
@@ -19,12 +20,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+type ScreenBox = [[x: number, y: number], [x: number, y: number]];
+
 /** The coat over a small city of one street and one park; the camera looks straight down on 400 × 400 m. */
 function coatOver(options: WorldSurfaceOptions = {}, gl = {}) {
   const context = recordingGl({getParameter: () => undefined, ...gl});
-  const view = {x: 0, zoom: 18, loaded: true, pitch: 0};
+  const view = {x: 0, y: 0, zoom: 18, loaded: true, pitch: 0};
   const events = new Map<string, Set<(event: object) => void>>();
-  const at = (x: number, y: number) => fromLocalMetres([view.x + x, y]);
+  const at = (x: number, y: number) => fromLocalMetres([view.x + x, view.y + y]);
   const street = road([
     [-90, 0],
     [90, 0],
@@ -43,11 +46,15 @@ function coatOver(options: WorldSurfaceOptions = {}, gl = {}) {
       ...{getNorth: () => at(0, -200)[1], getSouth: () => at(0, 200)[1]},
     }),
     unproject: ([x = 0, y = 0]: number[]) => ({lng: at(x - 200, y - 200)[0], lat: at(x - 200, y - 200)[1]}),
+    project: (place: LngLat) => {
+      const [x, y] = toLocalMetres(place);
+      return {x: x - view.x + 200, y: y - view.y + 200};
+    },
     getLayer: (id: string) => LAYERS[id],
     getLayersOrder: () => Object.keys(LAYERS),
     getSource: () => ({}),
     isSourceLoaded: () => view.loaded,
-    queryRenderedFeatures: vi.fn(() => [street]),
+    queryRenderedFeatures: vi.fn((_box: ScreenBox): SurfaceFeature[] => [street]),
     querySourceFeatures: (_: string, {sourceLayer}: {sourceLayer: string}) =>
       sourceLayer === 'park' ? [{...square('parks', 30), tile: {z: 14, x: 9, y: 9}}] : [],
   };
@@ -275,6 +282,43 @@ test('the ground stays while a slow machine builds the next one, and is looked a
   fire('idle');
   vi.advanceTimersByTime(300);
   expect(layer.isPrepared()).toBe(true);
+});
+
+test('a camera that moves on while the ground is read leaves no street out, and drops what it has left behind', () => {
+  let time = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (time += 5));
+  const {view, map, layer, last, onStats, settle} = coatOver({deferPreparation: true});
+  const rows = Array.from({length: 41}, (_, i) => 25 * (i - 20)); // m southwards
+  const streets = rows.map(y => {
+    const ends: [number, number][] = [
+      [-90, y],
+      [90, y],
+    ];
+    return {y, feature: road(ends)};
+  });
+  const read = vi.fn(([[, top], [, bottom]]: ScreenBox) =>
+    streets.filter(({y}) => y - view.y + 200 >= top && y - view.y + 200 <= bottom).map(({feature}) => feature),
+  );
+  map.queryRenderedFeatures = read;
+
+  const readABand = () => {
+    const before = read.mock.calls.length;
+    while (read.mock.calls.length === before) vi.advanceTimersByTime(1);
+  };
+  readABand();
+  view.y = 60;
+  settle();
+  // From the present upper edge to the first lower one, with 64 m around either view.
+  expect(last()).toMatchObject({
+    roads: rows.filter(y => y >= -204 && y <= 264).length,
+    coverage: {north: expect.closeTo(-204)},
+  });
+
+  layer.refresh();
+  view.y = 5000;
+  onStats.mockClear();
+  settle();
+  expect(onStats.mock.calls.map(([stats]) => stats.coverage.north)).toEqual([expect.closeTo(4736)]);
 });
 
 test('tree cover of the caller lies over the parks until other cover comes', () => {

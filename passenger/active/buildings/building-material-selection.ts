@@ -7,12 +7,7 @@ import {
   type TileEvent,
 } from '../map-data/source-tile-coherence.ts';
 import type {MapResourceBudget, ProtectedOwner, RendererMap} from '../types.ts';
-import {
-  type BuildingPartRecord,
-  type GeographicBox,
-  overlap,
-  visibleBuildingMaterialRecords,
-} from './building-parts.ts';
+import {type BuildingPartRecord, type GeographicBox, overlap, reaches} from './building-parts.ts';
 import {renderedBuildingFeatures, sharedBuildingSourceAdmission} from './building-source-admission.ts';
 import {buildingSourceRecordCache} from './building-source-records.ts';
 import {
@@ -115,8 +110,9 @@ export class BuildingSelection {
 
   #onGround(view: GeographicBox) {
     const features = renderedBuildingFeatures(this.#map);
-    const records = visibleBuildingMaterialRecords(features, view, {meshOnly: true});
-    return {records, nativeFeatures: features.length, sourceBuildMs: 0};
+    const start = performance.now();
+    const records = this.#records.read(features, this.#sourceRevision).filter(({feature}) => reaches(feature, view));
+    return {records, nativeFeatures: features.length, sourceBuildMs: hundredths(performance.now() - start)};
   }
 
   /** Takes over what was selected. */

@@ -103,6 +103,13 @@ export function visibleBuildingMaterialRecords(
   return records;
 }
 
+/** Its volume or its ground shadow reaches into the bounds. */
+export function reaches({properties, geometry}: BuildingPart, bounds: GeographicBox): boolean {
+  const box = outerBox(geometry.coordinates);
+  const heights = standingHeights(properties);
+  return box !== null && heights !== null && overlap(withShadow(box, heights.height), bounds);
+}
+
 function isNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }

@@ -56,6 +56,20 @@ test.each([
   expect(map.suspend).toHaveBeenCalledTimes(state === 'put away' ? 1 : 0);
 });
 
+test('a window that a keyboard has pushed up comes back once nobody types', () => {
+  const scrollTo = vi.spyOn(window, 'scrollTo').mockReturnValue();
+  Object.assign(window, {scrollY: 120});
+  document.body.insertAdjacentHTML('beforeend', '<input id="typed">');
+  $('typed').focus();
+  window.dispatchEvent(new Event('scroll'));
+  expect(scrollTo).not.toHaveBeenCalled();
+
+  $('typed').blur();
+  window.dispatchEvent(new Event('scroll'));
+  expect(scrollTo).toHaveBeenCalledWith(0, 0);
+  Object.assign(window, {scrollY: 0});
+});
+
 test('an accepted search keeps the map beneath the ride until the ride lets it go', () => {
   page.holdBookingMapForRide = () => true;
   go('s-searching');

@@ -155,7 +155,18 @@ function dropBootPreview() {
   afterHop(() => preview?.destroy());
 }
 
+/** Some phones push the whole window up for their keyboard and leave it there. Every screen fills it from its top. */
+function keepWindowInPlace() {
+  const settle = () => {
+    const typing = document.activeElement?.matches('input, textarea, select');
+    if (!typing && (scrollX || scrollY)) scrollTo(0, 0);
+  };
+  addEventListener('scroll', settle, {passive: true});
+  addEventListener('focusout', () => requestAnimationFrame(settle));
+}
+
 export function bindScreens(): void {
+  keepWindowInPlace();
   // Where a control takes the focus by itself, only those who go by keys see its ring.
   for (const input of ['keydown', 'pointerdown']) {
     const note = () => document.documentElement.toggleAttribute('data-by-keys', input === 'keydown');

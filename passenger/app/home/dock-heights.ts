@@ -19,6 +19,15 @@ export function bindDockHeights(): void {
     if (sheet) followDock(sheet, variable);
   }
   new ResizeObserver(() => requestAnimationFrame(keepFocus)).observe(element('mobility-map-root'));
+  watchMapFoot();
+}
+
+/** The map's buttons leave the window where a tall sheet has no room for them; nobody may come to them by keys then. */
+function watchMapFoot(): void {
+  if (!('IntersectionObserver' in window)) return;
+  new IntersectionObserver(reports => {
+    document.body.dataset['mapFoot'] = reports.at(-1)?.isIntersecting ? 'seen' : 'hidden';
+  }).observe(element('map-foot'));
 }
 
 function followDock(sheet: HTMLElement, variable: string): void {

@@ -234,7 +234,7 @@ export const EXAMPLES: Record<string, Example> = {
   },
   pin: {
     screen: 's-pin',
-    fill: {'#pin-addr': '<i class="dot-from"></i><span>ул. „Железарска“ 12</span>'},
+    fill: {'#pin-addr': 'ул. „Железарска“ 12'},
     set: {'#pin-addr': {'data-ok': '1'}, '#btn-pin-confirm': {disabled: null}},
     show: ['#passenger-map-display'],
   },

@@ -1,13 +1,6 @@
+import type {EarlyMap} from '../../shared/mobility-map/contract.ts';
 import {keepsLostModules, partsOf} from '../../shared/whole-files.ts';
 import {afterScripts, preloadAfterScripts} from './preload.ts';
-
-/** What the map loader finds when it starts: the public configuration was asked for before any script had loaded. */
-export interface EarlyMap {
-  /** Milliseconds since the epoch; the loader uses the answer only while it is young. */
-  started: number;
-  /** The whole public configuration, or null when it could not be had. */
-  config: Promise<object | null>;
-}
 
 declare global {
   interface PageNames {

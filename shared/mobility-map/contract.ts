@@ -291,6 +291,14 @@ export interface LoadedScene
   vehicleScreenPoint?(): ScreenPoint | null;
 }
 
+/** What the map loader finds when it starts: the public configuration was asked for before any script had loaded. */
+export interface EarlyMap {
+  /** Milliseconds since the epoch; the loader uses the answer only while it is young. */
+  started: number;
+  /** The whole public configuration, or null when it could not be had. */
+  config: Promise<object | null>;
+}
+
 /** The engine's module as the loader imports it. */
 export interface MapEngine {
   MapScene: new (container: string | HTMLElement, options: MapSceneOptions) => LoadedScene;

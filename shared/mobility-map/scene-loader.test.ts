@@ -1,6 +1,5 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
-import type {MapEngine, MapSceneOptions} from './contract.ts';
+import type {EarlyMap, MapEngine, MapSceneOptions} from './contract.ts';
 import {OPERATIONS} from './held-calls.ts';
 import {createSceneLoader} from './scene-loader.ts';
 

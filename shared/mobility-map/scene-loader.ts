@@ -1,7 +1,7 @@
-import type {EarlyMap} from '../../passenger/head/warm-map-early.ts';
 import {steadyNow} from '../steady-clock.ts';
 import type {
   ActiveRideMapConfig,
+  EarlyMap,
   LoadedScene,
   MapEngine,
   MapRequest,

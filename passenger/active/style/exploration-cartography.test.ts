@@ -1,5 +1,6 @@
 import type {Map as RendererMap} from 'maplibre-gl';
 import {beforeEach, describe, expect, test} from 'vitest';
+import {passengerRouteColor} from '../route/route-materials.ts';
 import {applyPassengerExplorationCartography, type CartographyView} from './exploration-cartography.ts';
 import {applyFlatMapLegibility, applyOperationalMapAppearance} from './flat-map-legibility.ts';
 import {PASSENGER_NATIVE_PORCELAIN, spatialRoadDetailOpacity} from './native-graphite.ts';
@@ -37,6 +38,12 @@ function styledMap(appearance: string | undefined = 'passenger-ride') {
   const snapshot = () => JSON.stringify([...layers]);
   return {map: map as unknown as RendererMap, layers, writes, paint: paint.get, layout: layout.get, snapshot};
 }
+
+/** Of `#rrggbb`, as contrasts are measured. */
+const luminance = (color: unknown) =>
+  passengerRouteColor(String(color))
+    .map(channel => (channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4))
+    .reduce((sum, channel, i) => sum + channel * ([0.2126, 0.7152, 0.0722][i] ?? 0), 0);
 
 let city: ReturnType<typeof styledMap>;
 beforeEach(() => {
@@ -114,6 +121,14 @@ describe('the flat map', () => {
     expect(city.layout('flat-avenue-names', 'visibility')).toBe('none');
     expect(city.paint('roads', 'line-opacity')).toEqual(spatialRoadDetailOpacity());
     expect(city.snapshot()).toBe(before);
+  });
+
+  test.each([0, 1])('keeps a name apart from the route that it stands on (theme %d)', themeWeight => {
+    applyFlatMapLegibility(city.map, {passenger: true, flat: true, themeWeight});
+    const paint = (name: string) => city.paint('street-names', `text-${name}`);
+    const [dark = 0, bright = 0] = [paint('color'), paint('halo-color')].map(luminance).sort((a, b) => a - b);
+    expect((bright + 0.05) / (dark + 0.05)).toBeGreaterThan(4.5);
+    expect(Number(paint('halo-width')) - Number(paint('halo-blur'))).toBeGreaterThan(1.5); // pixels; fills the letters
   });
 
   test('dresses the overview of a starting region like the layer that it stands in for', () => {

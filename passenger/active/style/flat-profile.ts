@@ -94,6 +94,9 @@ const PHOTO_LABEL = {
   'text-halo-blur': 0.35,
 };
 
+/** CSS pixels of halo that close round a street's name: it also stands on the route, dark by day and bright by night. */
+const ON_ROUTE = 2;
+
 const FLAT_FOOTPRINTS = byZoom([13, 0.18], [13.4, 0.2], [14.5, 0.24], [15.5, 0.48], [16, 0.69], [17.5, 1]);
 
 interface ProfileOptions {
@@ -190,7 +193,7 @@ export function flatProfile(theme: number, options: ProfileOptions = {}): Readon
 
   look(
     'street-names',
-    label,
+    passenger ? {...label, 'text-halo-width': ON_ROUTE} : label,
     passenger
       ? {
           'text-field': passengerStreetName,

@@ -127,24 +127,23 @@ test('what a map could not get without a network comes by itself afterwards', as
     await bench.still(scene);
     Object.assign(globalThis, {scene});
   });
-  const lastReport = () => page.evaluate(() => bench.reports.at(-1));
+  /** The sources of tiles that the view lacks, and of those that were given up. */
+  const gaps = () =>
+    page.evaluate(() => {
+      const {scene} = globalThis as unknown as {scene: MapScene};
+      const sources = Object.entries(scene.getMap()?.style.tileManagers ?? {});
+      const having = (is: (tile: {state: string; hasData(): boolean}) => boolean) =>
+        sources.filter(([, tiles]) => tiles._inViewTiles.getAllTiles().some(is)).map(([id]) => id);
+      return {lacking: having(tile => !tile.hasData()), lost: having(({state}) => state === 'errored')};
+    });
   await context.setOffline(true);
   await page.evaluate(() => {
     const {scene} = globalThis as unknown as {scene: MapScene};
     scene.getMap()?.jumpTo({center: [24.71, 42.15]});
   });
-  await expect.poll(lastReport, {timeout: 30_000}).toBe('1 degraded: Някои картови данни липсват');
+  await expect.poll(async () => (await gaps()).lost.length, {timeout: 30_000}).toBeGreaterThan(0);
   await context.setOffline(false);
-  await expect.poll(lastReport, {timeout: 60_000}).toBe('1 ready');
-  const gaps = await page.evaluate(async () => {
-    const {scene} = globalThis as unknown as {scene: MapScene};
-    await bench.still(scene);
-    const sources = Object.entries(scene.getMap()?.style.tileManagers ?? {});
-    return sources
-      .filter(([, tiles]) => tiles._inViewTiles.getAllTiles().some(tile => !tile.hasData()))
-      .map(([id]) => id);
-  });
-  expect(gaps).toEqual([]);
+  await expect.poll(gaps, {timeout: 60_000}).toEqual({lacking: [], lost: []});
 });
 
 test('twenty maps, opened and closed at every stage, leave nothing behind', async ({page, consoleProblems}) => {

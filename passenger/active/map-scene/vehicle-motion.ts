@@ -174,7 +174,7 @@ export class VehicleMotion {
         scene.suspend();
         return;
       }
-      if (passenger && road !== route.road) {
+      if (passenger && road !== route.road && route.road.length > 0) {
         // Planned anew on the way: the car goes on from where it is and still arrives when it should.
         ({road} = route);
         if (validPosition(this.pose)) start = this.pose;

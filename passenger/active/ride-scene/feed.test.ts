@@ -239,6 +239,23 @@ describe('a record', () => {
     expect(scene.content.target).toEqual(PICKUP);
   });
 
+  test('with another destination leaves the car on its road until the new one is known', async () => {
+    let planned = true;
+    const {scene} = await rideScene({snapshot: () => (planned ? snapshotOf() : new Promise(() => {}))});
+    scene.setRide(rideRecord());
+    await pass(50);
+    scene.position(fixAt(CAR));
+    await pass(100);
+    planned = false;
+    scene.setRide(rideRecord({address_version: 2}));
+    await pass(3000);
+    scene.position(fixAt({...north(30), lng: CAR.lng + 15 / 82_500}));
+    await pass(3000);
+    expect(scene.route.coordinates).toEqual([]);
+    expect(scene.car.pose).toMatchObject({lng: CAR.lng, heading: 0});
+    expect(scene.car.pose?.lat).toBeGreaterThan(north(20).lat);
+  });
+
   test('with another destination leaves the passenger where they look', async () => {
     const {scene, map, heard} = await riding();
     scene.stopFollow();

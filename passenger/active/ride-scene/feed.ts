@@ -322,7 +322,7 @@ export class RideFeed {
     const scene = this.#scene;
     const {car, route} = scene;
     const {position} = this;
-    if (!position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
+    if (this.#keeper.keeps || !position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);

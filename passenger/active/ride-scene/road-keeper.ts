@@ -39,11 +39,15 @@ export interface Step {
   gap: number;
 }
 
+type Drive = Omit<Step, 'previous'>;
+
 /**
  * Finds where on its road an erring position puts the car: never back, never into the houses beside it, and on at the pace
  * at which it drives. Many phones tell no speed, and some repeat an old place with the speed that the car had there.
  */
 export class RoadKeeper {
+  /** Holds until another one is known: while a route is planned anew, there is none for a moment. */
+  #road: Road = [];
   /** The road behind the shown car, up to it. */
   #driven: Road = [];
   /** m/s; 0 of a car that stands. */
@@ -53,20 +57,28 @@ export class RoadKeeper {
   /** Fixes in a row that lay ever further back. */
   #returns = 0;
 
+  /** The car has been put onto a road. */
+  get keeps(): boolean {
+    return this.#road.length > 1;
+  }
+
   forget(): void {
+    this.#road = [];
     this.#driven = [];
     this.#speed = this.#lead = this.#returns = 0;
   }
 
   /** Answers `previous` itself for a car that stays, and null for one that has left this road or drives back on it. */
-  next(step: Step): VehiclePose | null {
-    const {road, previous} = step;
+  next({previous, ...step}: Step): VehiclePose | null {
+    const road = step.road.length > 1 ? step.road : this.#road;
     if (road.length < 2) return null;
     const known = previous && nearestRoutePoint(road, previous).distanceM <= SAME;
-    return known ? this.#follow(step, previous) : this.#begin(step);
+    const pose = known ? this.#follow({...step, road}, previous) : this.#begin({...step, road});
+    this.#road = pose ? road : [];
+    return pose;
   }
 
-  #begin({road, fix}: Step): VehiclePose | null {
+  #begin({road, fix}: Drive): VehiclePose | null {
     this.forget();
     this.#speed = driving(fix.speed);
     const {distanceM, index, point} = nearestRoutePoint(road, fix);
@@ -74,7 +86,7 @@ export class RoadKeeper {
     return pose && this.#speed === 0 ? facing(pose, fix.heading) : pose;
   }
 
-  #follow(step: Step, previous: VehiclePose): VehiclePose | null {
+  #follow(step: Drive, previous: VehiclePose): VehiclePose | null {
     const {road, fix, gap} = step;
     const {completed, remaining} = splitRoute(road, previous);
     if (this.#driven.length < 2) this.#driven = completed;
@@ -105,7 +117,7 @@ export class RoadKeeper {
   }
 
   /** An old place that is told once more lies behind the car too, but the one after it no further back. */
-  #drivesBack({fix, gap}: Step, measured: number, moved: number): boolean {
+  #drivesBack({fix, gap}: Drive, measured: number, moved: number): boolean {
     if (measured >= 0) this.#returns = 0;
     else if (this.#returns < RETURN.fixes) {
       const way = roadHeading(this.#driven, nearestRoutePoint(this.#driven, fix, fix.heading).index);

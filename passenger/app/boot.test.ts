@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {whenReconnected} from '../../shared/connection.ts';
 import {page as scope} from '../../shared/page-scope.ts';
 import {rememberUnderWay} from '../head/under-way.ts';
 import {bindWakeUps, boot} from './boot.ts';
@@ -139,6 +140,22 @@ test('a check that takes too long says so, and starts again by itself when the s
   sockets[0]?.open(true);
   await told();
   expect([booking(), text('boot-retry')]).toEqual([true, null]);
+});
+
+test('only a line that was lost comes back, however often the page is seen again', async () => {
+  const back = vi.fn();
+  whenReconnected(back);
+  const started = boot();
+  await told();
+  await started;
+  const open = sockets[0]?.open;
+  open?.(true);
+  open?.(true);
+  expect(back).not.toHaveBeenCalled();
+  open?.(false);
+  open?.(true);
+  open?.(true);
+  expect(back).toHaveBeenCalledOnce();
 });
 
 test('a passenger who rode after a start that had failed can order again', async () => {

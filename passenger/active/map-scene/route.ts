@@ -42,6 +42,8 @@ export class JourneyRoute {
 
   /** The route with a stretch of the old road in front, on which the drawn car still is. */
   #presentationRoute: readonly LngLat[] | null = null;
+  /** The last road that there was: while another is being planned, there is none. */
+  #before: readonly LngLat[] = [];
   /** The list of which the ribbon is made. */
   #ribbon: readonly LngLat[] = [];
   /** What the renderer's sources show. */
@@ -86,7 +88,8 @@ export class JourneyRoute {
     if (scene.destroyed) return;
     const next = approximate ? [] : routeCoordinates(geometry);
     if (!sameRoad(next, this.coordinates)) {
-      const drawn = this.#provesRoadBehind() ? retainRoutePresentation(this.road, next, scene.car.pose) : next;
+      if (this.road.length > 0) this.#before = this.road;
+      const drawn = this.#provesRoadBehind() ? retainRoutePresentation(this.#before, next, scene.car.pose) : next;
       this.#presentationRoute = drawn === next || sameRoad(drawn, next) ? null : drawn;
       this.coordinates = next;
       this.routeRevision++;

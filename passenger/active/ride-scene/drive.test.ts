@@ -49,13 +49,17 @@ async function play(
   status: 'assigned' | 'in_progress',
   options: object,
   recording: Parameters<typeof recordedDrive>[1],
+  /** ms of the drive when the passenger chooses another destination. */
+  rethinks = 0,
 ): Promise<Worst> {
   const drive = recordedDrive(status, recording);
   const {scene, map} = await rideScene({
     options,
     snapshot: () => new Promise(resolve => setTimeout(() => resolve(drive.snapshot()), 180)),
   });
-  scene.setRide(rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END}));
+  const ride = rideRecord({status, pickup: DRIVE_END, dropoff: DRIVE_END});
+  scene.setRide(ride);
+  if (rethinks) setTimeout(() => scene.setRide({...ride, address_version: 2}), rethinks);
 
   const fromMiddle = {x: 0, y: 0};
   const worst = {
@@ -132,6 +136,13 @@ test.each([
     expect(worst.fromMiddle.y).toBeLessThan(CLEAR.height / 2);
   },
 );
+
+test('another destination on the way turns neither the car nor the camera away from their road', async () => {
+  const worst = await play('in_progress', {}, {}, 40_000);
+  expect(worst.offRoad).toBeLessThan(1);
+  expect(worst.zoom).toBeLessThan(0.02);
+  expect(worst.turn).toBeLessThan(3);
+});
 
 test.each([null, 0])('a car drives on evenly also when its phone always tells %s for its speed', async speed => {
   const worst = await play('assigned', {}, {phone: reading => ({...reading, speed})});

@@ -159,7 +159,8 @@ export class RideFeed {
     }
     scene.options.onEta?.(null, null);
     void this.refresh();
-    this.#layOut(!origin);
+    // With the car, the camera finds the new way by itself.
+    this.#layOut(!origin && !(readdressed && !stepped && follows));
   }
 
   /** Once there is a map: gives it its size and, unless the passenger looks around, the car. */

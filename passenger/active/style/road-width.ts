@@ -22,18 +22,19 @@ const LANE_METRES = 3.05;
 const VERGE_METRES = 0.5;
 
 /** What the feature says of its own width, where that is believable. */
-function taggedMetres(): Expression {
-  const width = expression('to-number', ['coalesce', get('width_m'), get('width')], 0);
-  const lanes = expression('to-number', get('lanes'), 0);
-  return expression(
+const TAGGED_METRES = expression(
+  'let',
+  ...['width', ['to-number', ['coalesce', get('width_m'), get('width')], 0]],
+  ...['lanes', ['to-number', get('lanes'), 0]],
+  [
     'case',
-    ['all', ['>=', width, 1], ['<=', width, 50]],
-    width,
-    ['all', ['>=', lanes, 1], ['<=', lanes, 12]],
-    ['+', ['*', lanes, LANE_METRES], VERGE_METRES],
+    ['all', ['>=', ['var', 'width'], 1], ['<=', ['var', 'width'], 50]],
+    ['var', 'width'],
+    ['all', ['>=', ['var', 'lanes'], 1], ['<=', ['var', 'lanes'], 12]],
+    ['+', ['*', ['var', 'lanes'], LANE_METRES], VERGE_METRES],
     METRES,
-  );
-}
+  ],
+);
 
 /** Pixels below which a distant road never narrows. */
 const FLOORS = new Map([
@@ -46,7 +47,7 @@ const FLOORS = new Map([
  * grows in toward street level.
  */
 export function roadWidth(casing = 0, taggedWidth = false): Expression {
-  const metres = taggedWidth ? taggedMetres() : METRES;
+  const metres = taggedWidth ? expression('var', 'metres') : METRES;
   const width = (zoom: number): [number, StyleValue] => {
     const ground = expression('*', metres, pixelsPerMetre(zoom));
     const floor = FLOORS.get(zoom);
@@ -54,5 +55,7 @@ export function roadWidth(casing = 0, taggedWidth = false): Expression {
     const rim = casing * Math.min(1, Math.max(0, (zoom - 12) / 4.4));
     return [zoom, rim ? expression('+', rim, road) : road];
   };
-  return byGroundScale(width(8), width(12), width(16), width(16.4), width(20));
+  const pixels = byGroundScale(width(8), width(12), width(16), width(16.4), width(20));
+  // Named once: written out at each zoom, it would keep the page busy for long whenever a map starts.
+  return taggedWidth ? expression('let', 'metres', TAGGED_METRES, pixels) : pixels;
 }

@@ -1,5 +1,4 @@
 import type {CustomRenderMethodInput} from 'maplibre-gl';
-import {smoothUnit} from '../../../shared/clamp.ts';
 import {sceneThemeWeight} from '../appearance/scene-theme.ts';
 import {CityFrame} from '../layer/city-frame.ts';
 import {linkProgram} from '../layer/gl-program.ts';
@@ -153,17 +152,14 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   function sendPaint(gl: WebGL2RenderingContext, uniform: Gpu['uniform'], zoom: number, ratio: number) {
     const theme = Math.round(sceneThemeWeight(getThemeWeight()) * 64) / 64;
     const high = highQuality();
-    // By day a light core would only grey the dark line, until both are wide enough to be told apart.
-    const corePixels = passengerRouteWidth(mode, 'core', zoom);
-    const core = 1 - theme * (1 - Math.round(smoothUnit((corePixels - 1) / 2) * 32) / 32);
-    const nextPaint = [mode, ratio, theme, high, core].join();
+    const nextPaint = [mode, ratio, theme, high].join();
     if (nextPaint !== paintKey) {
       paintKey = nextPaint;
       const {layers} = passengerRouteProfile(mode, theme);
       for (const [i, name] of ROUTE_LAYERS.entries()) {
         const {color, opacity} = layers[name];
-        const share = name === 'core' ? core : name === 'glow' && !high ? 0 : 1;
-        paint.set([...passengerRouteColor(color), opacity * share], i * 4);
+        const shown = name === 'glow' && !high ? 0 : opacity;
+        paint.set([...passengerRouteColor(color), shown], i * 4);
       }
       gl.uniform4fv(uniform.paint, paint);
     }

@@ -11,7 +11,7 @@ layout(location = 3) in vec3 origin;
 layout(location = 4) in vec4 pose; // cosine and sine of the heading, slope, 1 for the passenger's own car
 uniform mat4 matrix;
 uniform vec2 scales; // of free cars, and of the passenger's own
-uniform vec2 beforeHouses; // m, likewise
+uniform float beforeHouses; // m by which the passenger's own comes forward
 uniform vec3 eyeDirection;
 uniform float lampStrength;
 out vec3 shade;
@@ -47,9 +47,8 @@ void main() {
   local.z -= pose.z * local.y;
   vec3 place = origin + vec3(turned(local.xy), local.z);
   gl_Position = matrix * vec4(place, 1.0);
-  float nearer = own ? beforeHouses.y : beforeHouses.x;
-  if (lampStrength <= 0.0 && nearer > 0.0) {
-    vec4 before = matrix * vec4(place + nearer * eyeDirection, 1.0);
+  if (own && lampStrength <= 0.0 && beforeHouses > 0.0) {
+    vec4 before = matrix * vec4(place + beforeHouses * eyeDirection, 1.0);
     gl_Position.z = before.z / before.w * gl_Position.w;
   }
 }

@@ -181,10 +181,9 @@ export function passengerCityCars({
       gl.useProgram(program);
       gl.uniformMatrix4fv(uniform.matrix, false, frame.matrix);
       const metres = gradeRouteMetresPerPixel(zoom, lat);
-      const fleetScale = Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels);
       const ownScale = Math.max(assignedScale(), metres * SIZE.own.pixels);
-      gl.uniform2f(uniform.scales, fleetScale, ownScale);
-      gl.uniform2f(uniform.beforeHouses, metresBeforeHouses(fleetScale), metresBeforeHouses(ownScale, metres));
+      gl.uniform2f(uniform.scales, Math.max(SIZE.fleet.scale, metres * SIZE.fleet.pixels), ownScale);
+      gl.uniform1f(uniform.beforeHouses, metresBeforeHouses(ownScale));
       const [bearing, pitch] = [radians(map.getBearing()), radians(map.getPitch())];
       const level = Math.sin(pitch);
       gl.uniform3f(uniform.eyeDirection, -Math.sin(bearing) * level, Math.cos(bearing) * level, Math.cos(pitch));

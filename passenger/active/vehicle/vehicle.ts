@@ -19,8 +19,8 @@ const AFAR = 24;
 const NO_MOMENT: RidePresentationSample = {kind: null, progress: 0, active: false};
 
 /**
- * One car as a lit model inside the map's own frame, sharing its depth, so that houses hide it close by. It draws when the map
- * draws: only a moment of the ride asks for frames. `getPose` answers null to draw nothing. One of the two callbacks is
+ * One car as a lit model inside the map's own frame, sharing its depth, so that houses hide it. It draws when the map draws:
+ * only a moment of the ride asks for frames. `getPose` answers null to draw nothing. One of the two callbacks is
  * called, once; after a failure the layer stays empty, and the next attempt is a new layer, which is worth making when
  * the file was `unreachable`.
  */
@@ -123,7 +123,7 @@ export function vehicleLayer(
       far.visible = (size * map.getPixelRatio()) / metres < AFAR;
       near.visible = !far.visible;
     }
-    stage.view.place(pose, size, passenger ? 0.035 : 0.15, passenger, metresBeforeHouses(size, metres));
+    stage.view.place(pose, size, passenger ? 0.035 : 0.15, passenger, metresBeforeHouses(size));
     stage.view.look(frame, passenger);
     if (captureProjection()) {
       const {clientWidth, clientHeight} = map.getContainer();

@@ -3,7 +3,7 @@ import type {DisplayMode} from '../active/types.ts';
 import {element, isVisible} from '../page/library.ts';
 import {activeLabel, activeText, activeVisible} from './live-text.ts';
 import {active} from './state.ts';
-import {preferredActiveMapMode} from './viewport.ts';
+import {measureActiveHeader, preferredActiveMapMode} from './viewport.ts';
 
 /* The buttons that float on the ride's map, and the colour of the browser around it. */
 
@@ -53,13 +53,15 @@ export function updateActiveViewMode(mode: string | undefined): void {
   const view = mode === 'route' || mode === 'free' ? mode : 'near';
   const follows = view === 'near';
   const {dataset} = element('s-active');
-  if (dataset['cameraView'] !== view) dataset['cameraView'] = view;
+  const changed = dataset['cameraView'] !== view;
+  if (changed) dataset['cameraView'] = view;
 
   const toggle = element<HTMLButtonElement>('active-view-toggle');
   const label = follows ? 'Покажи целия маршрут' : 'Следвай автомобила отблизо';
   activeText(element('active-view-label'), follows ? 'Маршрут' : 'Към колата', 'swap', {instant: true});
   activeVisible(element('active-view-route-icon'), follows);
   activeVisible(element('active-view-car-icon'), !follows);
+  if (changed) measureActiveHeader();
   activeLabel(toggle, 'aria-label', label);
   activeLabel(toggle, 'title', label);
   const disabled = active.activeScene === null;

@@ -20,7 +20,13 @@ import {updateActiveDisplayMode, updateActiveViewMode} from './map-controls.ts';
 import {forgetMapLoading, tellConnection, tellMapStatus} from './map-status.ts';
 import {active, type MapWork} from './state.ts';
 import {updateActiveNavigation} from './turn-cue.ts';
-import {forgetSentInsets, preferredActiveMapMode, queueActiveViewport, updateActiveViewport} from './viewport.ts';
+import {
+  activeHeaderRoom,
+  forgetSentInsets,
+  preferredActiveMapMode,
+  queueActiveViewport,
+  updateActiveViewport,
+} from './viewport.ts';
 import {syncWaitTimer} from './wait-timer.ts';
 
 /* The ride's one map: made for the first live ride on the screen, fed by every render, retired with the ride. */
@@ -82,6 +88,7 @@ function createActiveScene(work: MapWork): RideSceneProxy | null {
     },
     onRideFraming: rideFraming,
     onRideFramed: rideFramed,
+    headerGap: activeHeaderRoom,
   });
   active.activeScene = scene;
   return scene;

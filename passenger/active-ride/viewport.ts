@@ -1,5 +1,5 @@
 import type {SheetMotion} from '../../shared/ride-bottom-sheet/ride-bottom-sheet.ts';
-import type {DisplayMode, Insets, RideSceneProxy} from '../active/types.ts';
+import type {DisplayMode, HeaderGap, Insets, RideSceneProxy} from '../active/types.ts';
 import {active} from './state.ts';
 
 /*
@@ -9,6 +9,7 @@ import {active} from './state.ts';
 
 const SIDE = 16;
 const TOOLS = 64; // px that the map's buttons take above the panel
+const BAR = 12; // px between the header's buttons and the screen's edge, or a notice above them
 const LOWEST = 72; // px of the map's foot that count as covered in portrait
 
 /** Sizes as the style sheet was last given them. */
@@ -19,6 +20,7 @@ let activeViewportLeft = SIDE;
 let activeGestureViewport: number | null = null;
 /** Where the last drag's release eased the map to. */
 let activeInsetsGlide: (Insets & {map: RideSceneProxy}) | null = null;
+let activeHeaderGap: HeaderGap | null = null;
 let activeInsetsScene: RideSceneProxy | null = null;
 let activeInsetsKey = '';
 
@@ -88,6 +90,7 @@ function measureActiveViewport(): void {
     return part && !part.hidden ? Math.round(part.getBoundingClientRect().bottom - box.top) + 10 : 0;
   };
 
+  measureActiveHeader();
   const header = Math.max(landscape ? 56 : 72, below('active-view-toggle'));
   const top = Math.max(header, below('active-route-guidance'));
   const height = Math.round(sheet.height);
@@ -110,6 +113,19 @@ function measureActiveViewport(): void {
   if (glide?.map === map && glide.top === top && glide.bottom === bottom && glide.left === left) return;
   map.setViewportInsets({top, bottom, left, right: SIDE});
 }
+
+/** The view button's words change its width. */
+export function measureActiveHeader(): void {
+  const [route, account] = ['active-view-toggle', 'active-profile'].map(id =>
+    document.getElementById(id)?.getBoundingClientRect(),
+  );
+  const turn = document.getElementById('active-route-guidance');
+  const open = route && account && account.left > route.right && turn?.hidden !== false;
+  activeHeaderGap = open ? {top: Math.max(0, route.top - BAR), left: route.right, right: account.left} : null;
+}
+
+/** What the header leaves of the map between its buttons; nothing where a turn is told below them. */
+export const activeHeaderRoom = (): HeaderGap | null => activeHeaderGap;
 
 function writeSizes({style, dataset}: HTMLElement, height: number, whole: number): void {
   const key = [height, activeViewportTop, activeViewportLeft].join(':');

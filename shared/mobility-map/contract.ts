@@ -319,6 +319,12 @@ export interface NavigationCue {
   remainingM: number;
 }
 
+export interface HeaderGap {
+  top: number;
+  left: number;
+  right: number;
+}
+
 export interface RideSceneOptions extends MapSceneOptions {
   container: string | HTMLElement;
   /** Seconds counted from the fix's time (ms since the epoch); nulls clear the estimate. */
@@ -331,6 +337,8 @@ export interface RideSceneOptions extends MapSceneOptions {
   onRideFraming?: () => void;
   /** The taxi is drawn in view. Once for each assignment. */
   onRideFramed?: () => void;
+  /** The free part of the map between the header's buttons, pixels from its upper left corner. Asked in every frame. */
+  headerGap?: () => HeaderGap | null;
 }
 
 /**

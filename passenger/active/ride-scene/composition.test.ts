@@ -23,7 +23,8 @@ function onScreen({center: [lng, lat], bearing, zoom, pitch, padding}: CameraFra
 }
 
 async function approaching(metres: number, [width = 0, height = 0]: number[], panel: number) {
-  const {scene, map} = await rideScene();
+  const headerGap = () => ({top: 0, left: 155, right: width - 64});
+  const {scene, map} = await rideScene({options: {headerGap}});
   scene.car.size = {width, height};
   scene.camera.cameraPadding = {top: 72, bottom: height - panel + 14, left: 16, right: 16};
   scene.setRide(rideRecord());

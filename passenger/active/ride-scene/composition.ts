@@ -24,11 +24,12 @@ import {
   passengerRouteTurnFraming,
   remainingRouteDistance,
 } from '../camera/camera-route.ts';
+import {movedPicture} from '../camera/clear-view.ts';
 import {direction, groundOffset} from '../camera/ground-fit.ts';
 import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute} from '../route/geometry.ts';
-import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, VehiclePose} from '../types.ts';
+import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, ScreenPoint, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import {frameLoop} from './frame-loop.ts';
 import type {Scene} from './scene.ts';
@@ -41,11 +42,11 @@ const APPROACH_ROUTE_SAMPLES = 48;
 const TALL = {from: 200, to: 300};
 /** px between the map's edge, or the header, and the view of car and pickup, whose flag stands above its place. */
 const FLAG = {low: 12, tall: 18};
-const BUTTONS = 44; // px by which the map's buttons reach further into the view on its left
 const HEADER = 72; // px; it begins lower only where a notice lies above it
-const NOTE = 56; // px below the header, where it says that the car's place is an old one
 /** px of height in which car and pickup find room together; in less, only the car is shown. */
 const PAIR = {from: 110, to: 160};
+/** m within which a car that waits, or one that drives, is seen together with its flag. */
+const [MEETING, AT_FLAG] = [100, 30];
 
 interface Measured {
   context: FollowContext;
@@ -70,6 +71,8 @@ export class RideComposition {
   #rendered: (Measured & {ahead: LatLng | null}) | null = null;
   readonly #approachRoute = new Float64Array(2 * APPROACH_ROUTE_SAMPLES);
   #approachRouteCount = 0;
+  /** Where the whole picture has to move for car and flag to lie beside the map's buttons, px. */
+  #aside: ScreenPoint = {x: 0, y: 0};
 
   constructor(scene: Scene) {
     this.#scene = scene;
@@ -158,34 +161,42 @@ export class RideComposition {
 
   /** What the camera should show of the car at this moment. */
   compose(now = performance.now()): CameraFrame | null {
-    const {car, corridor} = this.#scene;
+    const {car, corridor, clearance} = this.#scene;
     if (!car.pose) return null;
-    const {frame, framing, far} = this.#frame(car.pose);
+    const {frame, framing, far, withFlag} = this.#frame(car.pose);
     this.approachOverviewWeight = far;
     const steered = corridor.steer(frame, this.#rendered?.ahead ?? null, far, now);
+    const clear = clearance.resolve(steered, car.pose, withFlag);
+    this.#aside = clear.aside;
     this.#writeDevelopment(framing);
-    return steered;
+    return clear.frame;
   }
 
   /** The next frame on the way there. */
   next(now = performance.now()): CameraFrame | null {
-    const {car, view, departure, corridor, map, taxi, ride} = this.#scene;
+    const {car, view, departure, corridor, clearance, map, taxi, ride} = this.#scene;
     const wanted = this.compose(now);
     if (!wanted || !car.pose || !map) return wanted;
-    const led = departure.holds || view.returns || reduced() || !taxi.wasSeen(now);
-    if (led) this.#hand.letGo();
-    if (departure.holds) return departure.holding(wanted, car.pose, now);
-    if (view.returns) return view.returning(wanted, car.pose, now);
-    if (led) return wanted;
+    if (departure.holds || view.returns || reduced() || !taxi.wasSeen(now)) {
+      this.#hand.letGo();
+      clearance.take(this.#aside);
+      const frame = movedPicture(wanted, this.#aside);
+      return departure.holds ? departure.holding(frame, car.pose, now) : view.returning(frame, car.pose, now);
+    }
     const calm = ride?.status === 'assigned';
     const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, {now, calm});
-    if (!this.#hand.settled || corridor.turning) this.keepPainting();
-    return frame;
+    const moved = clearance.follow(frame, this.#aside, now);
+    if (!this.#settled || corridor.turning) this.keepPainting();
+    return moved;
+  }
+
+  get #settled(): boolean {
+    return this.#hand.settled && this.#scene.clearance.settled;
   }
 
   /** Car, road and pickup, as far as they belong into the view. */
-  #frame(pose: VehiclePose): {frame: CameraFrame; framing: string; far: number} {
-    const {car, camera, content, rendering, ride, mode, quality, displayMode, options} = this.#scene;
+  #frame(pose: VehiclePose): {frame: CameraFrame; framing: string; far: number; withFlag: boolean} {
+    const {car, camera, clearance, content, rendering, ride, mode, quality, displayMode, options} = this.#scene;
     const {width, height} = car.size;
     const near = this.hasNearVehicle();
     const {context, state} = this.#rendered ?? this.#measured ?? {};
@@ -208,15 +219,15 @@ export class RideComposition {
     const room = this.flagRoom();
     const pair = {follow, pose, target: content.target, width, height, insets: room};
 
+    const distance = this.targetDistance(pose);
     const together = room ? smoothUnit((height - room.top - room.bottom - PAIR.from) / (PAIR.to - PAIR.from)) : 1;
     if (near && together > 0 && ride?.status === 'assigned') {
       const cityOverview = rendering.cityOverview();
-      const distance = this.targetDistance(pose);
       const approach = {
         ...pair,
         route: this.#approachRoute,
         routeCount: this.#approachRouteCount,
-        maxPitch: flat ? 0 : low ? follow.pitch : overHouses(distance),
+        maxPitch: flat ? 0 : low ? follow.pitch : Number.POSITIVE_INFINITY,
         pitchLimit: rendering.nativeSpatialEnabled()
           ? (zoom: number) => mobilityZoomPitchLimit(zoom, cityOverview)
           : null,
@@ -225,20 +236,21 @@ export class RideComposition {
       const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};
       const aside = turnsAway(follow.bearing, pose, content.target, distance);
       const overview = aside > 0 && far < 1 ? passengerApproachOverview(approach) : null;
-      if (!overview && together === 1) return {frame: options, framing, far};
+      if (!overview && together === 1) return {frame: options, framing, far, withFlag: true};
       const both = overview ? blendCameraFrames(options, overview, aside) : options;
       const frame = {...blendCameraFrames(follow, both, together)};
       keepApproachCarVisible(frame, pose, width, height);
       const wide = overview ? far + (1 - far) * aside : far;
-      return {frame, framing: overview ? 'overview' : framing, far: wide * together};
+      return {frame, framing: overview ? 'overview' : framing, far: wide * together, withFlag: together > 0.5};
     }
+    const withFlag = distance < (ride?.status === 'waiting' ? MEETING : AT_FLAG);
     if (near && ride?.status === 'waiting' && !flat && !low) {
       // The pickup may lie on any side of a car that stands, also below the header's buttons.
-      const below = insets && {...insets, top: insets.top + this.#note() + FLAG.tall};
+      const below = insets && {...insets, top: insets.top + clearance.note + FLAG.tall};
       const frame = passengerPickupCamera({...pair, insets: below});
-      if (frame) return {frame, framing: 'pair', far: 0};
+      if (frame) return {frame, framing: 'pair', far: 0, withFlag};
     }
-    return {frame: follow, framing: 'follow', far: 0};
+    return {frame: follow, framing: 'follow', far: 0, withFlag};
   }
 
   /**
@@ -246,18 +258,14 @@ export class RideComposition {
    * buttons and notes. A low view can't spare the header's strip: there the flag rises between its buttons.
    */
   flagRoom(): Insets | null {
-    const {camera, car} = this.#scene;
+    const {camera, car, clearance} = this.#scene;
     const insets = camera.cameraPadding;
     if (!insets) return null;
     const free = car.size.height - insets.top - insets.bottom;
     const tall = smoothUnit((free - TALL.from) / (TALL.to - TALL.from));
     const low = FLAG.low + Math.max(0, insets.top - HEADER);
-    const below = insets.top + this.#note() + FLAG.tall;
-    return {...insets, top: low + (below - low) * tall, left: insets.left + BUTTONS};
-  }
-
-  #note(): number {
-    return this.#scene.route.presentationStale ? NOTE : 0;
+    const below = insets.top + clearance.note + FLAG.tall;
+    return {...insets, top: low + (below - low) * tall};
   }
 
   // ── On the way ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -280,7 +288,7 @@ export class RideComposition {
         return true;
       }
       if (!car.animation) scene.renderPose();
-      const moves = view.returns || departure.rising || corridor.turning || !this.#hand.settled;
+      const moves = view.returns || departure.rising || corridor.turning || !this.#settled;
       if (!moves) this.stopPainting();
       return moves;
     });
@@ -335,15 +343,6 @@ function turnsAway(bearing: number, car: LatLng, target: LatLng | null, distance
   const wanted = direction(groundOffset(car, target)) - PASSENGER_PAIR_BEARING_OFFSET;
   const turn = Math.abs(wrappedDifference(wanted, bearing));
   return smoothUnit((turn - 55) / 65) * smoothUnit((distance - 90) / 90);
-}
-
-/**
- * The tilt that a coming car allows at a distance, degrees. Flatter views put it and its road behind the houses long
- * before it is near.
- */
-function overHouses(distance: number): number {
-  const {nearPitch, farPitch} = PASSENGER_APPROACH_OVERVIEW;
-  return nearPitch + (farPitch - nearPitch) * smoothUnit((distance - 60) / 340);
 }
 
 function cameraOf(map: RendererMap): CameraFrame {

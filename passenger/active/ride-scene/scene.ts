@@ -8,15 +8,18 @@ import type {
   DepartureAnchor,
   DepartureHandoff,
   DisplayMode,
+  Insets,
   LatLng,
   LatLngPair,
   MapReplacement,
+  Motion,
   RideOperations,
   RideSceneOptions,
 } from '../types.ts';
 import type {RidePresentationSample} from '../vehicle/boarding-figure.ts';
 import type {VehicleScreenBox} from '../vehicle/vehicle-screen-projection.ts';
 import {ApproachLabel} from './approach.ts';
+import {Clearance} from './clearance.ts';
 import {RideComposition} from './composition.ts';
 import {CorridorWatch} from './corridor-watch.ts';
 import {Departure} from './departure.ts';
@@ -38,6 +41,7 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
   declare readonly options: MapScene['options'] & RideSceneOptions;
   readonly rideParts: RideParts;
   readonly feed = new RideFeed(this);
+  readonly clearance = new Clearance(this);
   readonly composition = new RideComposition(this);
   readonly view = new RideView(this);
   readonly corridor = new CorridorWatch(this);
@@ -136,6 +140,11 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
     this.view.stopFollow(() => super.stopFollow());
   }
 
+  override setViewportInsets(insets: Partial<Insets>, motion?: Motion): void {
+    super.setViewportInsets(insets, motion);
+    this.view.keepRoute();
+  }
+
   override centerFallback(point: LatLng): void {
     this.view.centerFallback(point);
   }
@@ -186,10 +195,13 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override passengerVehicleScale(): number {
     const scale = super.passengerVehicleScale();
-    const {map, car} = this;
+    const {map, car, composition} = this;
     if (!map || !car.pose) return scale;
-    // The car can be made out from any height; close by it has its own size anyway.
-    const readable = passengerOverviewVehicleScale(scale, {zoom: map.getZoom(), latitude: car.pose.lat, weight: 1});
+    const readable = passengerOverviewVehicleScale(scale, {
+      zoom: map.getZoom(),
+      latitude: car.pose.lat,
+      weight: composition.approachOverviewWeight,
+    });
     return readable * this.found.settleScale();
   }
 
@@ -240,6 +252,7 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override resize(): void {
     super.resize();
+    this.view.keepRoute();
     this.feed.catchUp();
   }
 

@@ -113,6 +113,19 @@ test('the route is shown whole, fitted again with each new road, until the passe
   expect(scene.camera.follow).toBe(false);
 });
 
+test('the route is fitted anew where a turned phone or another panel leaves it other room', async () => {
+  const {scene, map} = await riding();
+  scene.overview();
+  map.fitBounds.mockClear();
+  scene.resize();
+  expect(map.fitBounds).not.toHaveBeenCalled();
+  scene.setViewportInsets({top: 72, bottom: 16, left: 420, right: 16});
+  scene.car.size = {width: 844, height: 390};
+  scene.resize();
+  expect(map.fitBounds).toHaveBeenCalledTimes(2);
+  expect(scene.view.mode).toBe('route');
+});
+
 test('between 2D and 3D the picture turns along with the moving car', async () => {
   const ride = await riding();
   ride.scene.position(fixAt(north(15)));

@@ -1,18 +1,22 @@
 import {validPosition} from '../../../shared/ground.ts';
 import {
+  cleanInsets,
   PassengerFollowReturn,
   passengerCameraTransition,
   passengerFollowCamera,
   passengerOverviewCamera,
   passengerPitch,
 } from '../camera/camera.ts';
+import {fittedFrame, wayIntoView} from '../camera/clear-view.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute} from '../route/geometry.ts';
 import type {CameraFrame, DisplayMode, FitOptions, LatLng, LatLngPair, RideViewMode, VehiclePose} from '../types.ts';
 import type {CameraOrigin} from './departure-camera.ts';
 import type {Scene} from './scene.ts';
 
-const AROUND_ROUTE = {top: 40, bottom: 20, side: 24}; // px
+/** px from the top of the clear view at which the route may begin: below the header, or between its buttons. */
+const ROUTE_TOPS = [0, -24, -48];
+const TRIES = 12;
 const TO_PICKUP = {zoom: 16.8, ms: 650};
 
 /** With the car, over the whole way, or wherever the passenger looks; and how the camera goes from one to another. */
@@ -28,6 +32,8 @@ export class RideView {
 
   #return: PassengerFollowReturn | null = null;
   #modeMap: unknown = null;
+  /** The room for which the route was last fitted. */
+  #fitted = '';
 
   constructor(scene: Scene) {
     this.#scene = scene;
@@ -63,20 +69,61 @@ export class RideView {
       });
       return;
     }
-    scene.fitBounds(points, this.#fit());
+    this.#fitted = this.#room();
+    scene.fitBounds(points, this.#fit(points));
     this.setMode('route'); // the fit has left the car once more
   }
 
-  #fit(): FitOptions {
-    const {quality, displayMode, options, composition} = this.#scene;
-    const room = composition.flagRoom();
-    const insets = room && {
-      top: room.top + AROUND_ROUTE.top,
-      bottom: room.bottom + AROUND_ROUTE.bottom,
-      left: room.left + AROUND_ROUTE.side,
-      right: room.right + AROUND_ROUTE.side,
-    };
-    return passengerOverviewCamera({quality, displayMode, native3dOnLow: options.native3dOnLow === true, insets});
+  /** A phone that was turned, or a panel of another height, leaves the route other room. */
+  keepRoute(): void {
+    if (this.mode === 'route' && this.#room() !== this.#fitted) this.overview();
+  }
+
+  #room(): string {
+    return JSON.stringify([this.#scene.camera.cameraPadding, this.#scene.car.size]);
+  }
+
+  /** All of the route, as close as its ends can be seen beside the map's buttons. */
+  #fit(points: readonly LatLngPair[]): FitOptions {
+    const {quality, displayMode, options, camera, clearance, car, map, flatMap} = this.#scene;
+    const insets = camera.overviewPadding;
+    const fit = passengerOverviewCamera({quality, displayMode, native3dOnLow: options.native3dOnLow === true, insets});
+    const view = clearance.view();
+    const ends = validPosition(car.pose) ? clearance.marks(car.pose, fit.maxZoom, true) : [];
+    if (!view || ends.length === 0) return fit;
+
+    const [lats, lngs] = [points.map(([lat]) => lat), points.map(([, lng]) => lng)];
+    const corners: LatLngPair[] = [
+      [Math.min(...lats), Math.min(...lngs)],
+      [Math.max(...lats), Math.max(...lngs)],
+    ];
+    const standing = flatMap ? null : map?.getPadding();
+    const slope = Math.cos((fit.pitch * Math.PI) / 180);
+    let best = {padding: fit.padding, zoom: Number.NEGATIVE_INFINITY};
+    for (const rise of ROUTE_TOPS) {
+      let padding = {...fit.padding, top: fit.padding.top + rise};
+      for (let tries = 0; tries < TRIES; tries++) {
+        const frame = fittedFrame(corners, {...fit, padding}, view, standing);
+        const way = frame && wayIntoView(frame, ends, view);
+        if (!way) break;
+        if (way.out === 0 && Math.hypot(way.x, way.y) < 1) {
+          if (frame.zoom > best.zoom) best = {padding, zoom: frame.zoom};
+          break;
+        }
+        // The fit knows no tilt, so the picture comes nearer to its place with each try.
+        const [x, y] = [way.x, way.y / slope];
+        const shrink = (1 - 2 ** -way.out) / 2;
+        const across = shrink * (view.width - padding.left - padding.right);
+        const along = shrink * (view.height - padding.top - padding.bottom);
+        padding = cleanInsets({
+          top: padding.top + along + y,
+          bottom: padding.bottom + along - y,
+          left: padding.left + across + x,
+          right: padding.right + across - x,
+        });
+      }
+    }
+    return {...fit, padding: best.padding};
   }
 
   #places(): LatLngPair[] {

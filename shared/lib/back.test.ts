@@ -177,6 +177,15 @@ test('a tap while the page returns to its extra entry finds the step undone, onc
   expect([clicked.length, entries.length]).toEqual([1, 3]);
 });
 
+test('a step that was owed when the page was left is not undone after the return to it', () => {
+  const {tap, back, view} = stage(screen('s-pin', 'btn-pin-back'));
+  tap();
+  back();
+  view.dispatchEvent(new Event('pagehide'));
+  tap();
+  expect(clicked).toEqual([]);
+});
+
 test('a reload on the extra entry, or the way forward to it, needs no other one', () => {
   const reloaded = stage(screen('s-pin', 'btn-pin-back'), {state: {ostrelTaxiBack: '/'}});
   reloaded.tap();

@@ -84,6 +84,10 @@ function catchBrowserBack(view: Window, root: Document, path: string, stepBack: 
     {capture: true},
   );
 
+  view.addEventListener('pagehide', () => {
+    owed = false; // another Back came first; the browser may show this page again as it was
+  });
+
   view.addEventListener('popstate', ({state}) => {
     const left = armed;
     armed = marked(state);

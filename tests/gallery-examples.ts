@@ -145,7 +145,7 @@ const quote: Example = {
     '#quote-pickup-time': '≈ 14:32',
     '#quote-dropoff-label': 'Мол Пловдив',
     '#quote-dropoff-time': '≈ 14:41',
-    '#quote-destination-walk': `${icon('walk')}≈ 40 м пеша до входа`,
+    '#quote-destination-walk': `<span>${icon('walk')}≈ 40 м пеша до входа</span>`,
     '#pay-list': `<button class="row" type="button">${icon('wallet')}<b>В брой</b>${icon('chevron-down')}</button>`,
     '#quote-price-value': '≈ 3,40–4,10 €',
     '#opt-meta': 'С текущия трафик',

@@ -93,6 +93,7 @@ async function photograph(name: string) {
   for (const [screen, example] of Object.entries(EXAMPLES)) {
     if (screens.length > 0 && !screens.includes(screen)) continue;
     await showExample(page, example, {theme, english});
+    await page.waitForTimeout(60); // icons come a moment after their markup
     pictures.push(
       await sharp(await page.screenshot())
         .resize(width, height)

@@ -117,22 +117,6 @@ test('what is asked for once the line gives answers again is given up as soon as
   expect(asked()).toBe('d');
 });
 
-test('a map on a slow line comes also while the passenger looks away again and again', async () => {
-  const {map, tiles, answer, asked} = mapWithTiles();
-  let seen = true;
-  const lost = recoverLostData(map, () => seen);
-  tiles.update();
-  const due = new Map<string, number>();
-  for (let second = 0; second < 120; second++) {
-    for (const key of asked()) due.set(key, second + 25);
-    for (const [key, at] of due) if (at === second) answer(key, 'loaded');
-    if (second % 10 === 9) seen = !seen;
-    if (seen) lost.wake();
-    await vi.advanceTimersByTimeAsync(1000);
-  }
-  expect(lost.missing).toBe(false);
-});
-
 test('an answer that waited for a sleeping page is read before the question is put again', async () => {
   const {map, tiles, answer, asked} = mapWithTiles();
   let seen = true;

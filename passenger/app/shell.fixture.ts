@@ -2,6 +2,7 @@ import {vi} from 'vitest';
 import {pageMarkup} from '../../build/page-markup.ts';
 import {observation} from '../../shared/mobility-map/rider-gps.ts';
 import {page} from '../../shared/page-scope.ts';
+import {closePage} from '../../tests/page-end.ts';
 import type {MobilitySceneProxy} from '../active/types.ts';
 import {forgetEndings} from './ride/endings.ts';
 import {forgetRides} from './ride/known-rides.ts';
@@ -22,6 +23,7 @@ export interface HeldRequest {
 
 /** The page as it is served, a signed-in passenger, and a server that answers when the test lets it. */
 export function openShell(screen = 's-home') {
+  closePage();
   document.body.innerHTML = MARKUP;
   openWays();
   const session = {accessToken: 'a', refreshToken: 'r', sessionIdentity: 'one', user: {id: 'maria', role: 'passenger'}};

@@ -1,3 +1,4 @@
+import {clamp} from '../../../shared/clamp.ts';
 import type {CameraFrame, Insets, LatLng, LatLngPair, ScreenPoint} from '../types.ts';
 import {focalLength, groundOffset, metreScale, seenFrom} from './ground-fit.ts';
 
@@ -54,42 +55,45 @@ function boxesOf(frame: CameraFrame, marks: readonly Mark[], view: ClearView): B
   });
 }
 
-function isClear(boxes: readonly Box[], {bounds, covers}: ClearView, x = 0, y = 0): boolean {
-  return boxes.every(
+const NOTHING = 0.01;
+
+const isClear = (boxes: readonly Box[], {covers}: ClearView, x = 0, y = 0): boolean =>
+  boxes.every(
     ({left, top, right, bottom}) =>
-      left + x >= bounds.left - 0.01 &&
-      right + x <= bounds.right + 0.01 &&
-      top + y >= bounds.top - 0.01 &&
-      bottom + y <= bounds.bottom + 0.01 &&
       !covers.some(
         cover =>
-          left + x < cover.right - 0.01 &&
-          right + x > cover.left + 0.01 &&
-          top + y < cover.bottom - 0.01 &&
-          bottom + y > cover.top + 0.01,
+          left + x < cover.right - NOTHING &&
+          right + x > cover.left + NOTHING &&
+          top + y < cover.bottom - NOTHING &&
+          bottom + y > cover.top + NOTHING,
       ),
   );
-}
 
 /** The shortest way that the whole picture moves until all is in sight; null where none leads there. */
 function shortestWay(boxes: readonly Box[], view: ClearView): ScreenPoint | null {
-  if (isClear(boxes, view)) return {x: 0, y: 0};
-  const across = [0];
-  const along = [0];
+  const {bounds, covers} = view;
+  // How far it may move at all, each way.
+  const room = {
+    left: Math.max(...boxes.map(({left}) => bounds.left - left)) - NOTHING,
+    right: Math.min(...boxes.map(({right}) => bounds.right - right)) + NOTHING,
+    top: Math.max(...boxes.map(({top}) => bounds.top - top)) - NOTHING,
+    bottom: Math.min(...boxes.map(({bottom}) => bounds.bottom - bottom)) + NOTHING,
+  };
+  if (!(room.left <= room.right && room.top <= room.bottom)) return null;
+  const across = [clamp(0, room.left + NOTHING, room.right - NOTHING)];
+  const along = [clamp(0, room.top + NOTHING, room.bottom - NOTHING)];
   for (const {left, top, right, bottom} of boxes) {
-    across.push(view.bounds.left - left, view.bounds.right - right);
-    along.push(view.bounds.top - top, view.bounds.bottom - bottom);
-    for (const cover of view.covers) {
-      across.push(cover.right - left, cover.left - right);
-      along.push(cover.bottom - top, cover.top - bottom);
+    for (const cover of covers) {
+      for (const x of [cover.right - left, cover.left - right]) if (x >= room.left && x <= room.right) across.push(x);
+      for (const y of [cover.bottom - top, cover.top - bottom]) if (y >= room.top && y <= room.bottom) along.push(y);
     }
   }
   let way: ScreenPoint | null = null;
   let shortest = Number.POSITIVE_INFINITY;
   for (const x of across) {
     for (const y of along) {
-      const length = Math.hypot(x, y);
-      if (!(length < shortest) || !isClear(boxes, view, x, y)) continue;
+      const length = x * x + y * y;
+      if (length >= shortest || !isClear(boxes, view, x, y)) continue;
       way = {x, y};
       shortest = length;
     }

@@ -31,7 +31,7 @@ async function approaching(metres: number, [width = 0, height = 0]: number[], pa
   const [lng, lat] = groundPoint(PICKUP, {east: -metres * 0.6, north: -metres * 0.8});
   scene.position(fixAt({lat, lng}));
   await vi.advanceTimersByTimeAsync(3000);
-  return {frame: map.camera, map, car: {lat, lng}};
+  return {scene, frame: map.camera, map, car: {lat, lng}};
 }
 
 test.each([
@@ -62,4 +62,18 @@ test('where the panel leaves only a strip, the taxi alone is shown, and large', 
   expect(frame.zoom).toBeGreaterThan(17);
   const {x, y} = onScreen(frame, car, [375, 553]);
   expect([x, y]).toEqual([expect.closeTo(187, -1), expect.closeTo(97, -1.5)]);
+});
+
+test('the taxi is drawn larger only from afar, where the view is flatter, too', async () => {
+  const seen = async (metres: number) => {
+    const {scene, map} = await approaching(metres, [390, 844], 435);
+    const near = {scale: scene.passengerVehicleScale(), pitch: map.camera.pitch};
+    map.camera = {...map.camera, zoom: 14.5};
+    scene.stopFollow();
+    return {...near, route: scene.passengerVehicleScale()};
+  };
+  const [near, far] = [await seen(400), await seen(1600)];
+  expect(near).toEqual({scale: 1.65, pitch: expect.closeTo(58, 0), route: expect.closeTo(11.25, 1)});
+  expect(far.scale).toBeGreaterThan(10);
+  expect(far.pitch).toBeLessThanOrEqual(40);
 });

@@ -1,3 +1,4 @@
+import {smoothUnit} from '../../../shared/clamp.ts';
 import type {DriverPosition, RideRecord} from '../../../shared/records.ts';
 import {passengerOverviewVehicleScale} from '../camera/camera-pair.ts';
 import {CITY_PARTS, type CityParts} from '../map-scene/city-parts.ts';
@@ -30,6 +31,9 @@ import {RIDE_PARTS, type RideParts} from './ride-parts.ts';
 import {PassengerRidePresentation} from './ride-presentation.ts';
 import {RideTaxi} from './taxi.ts';
 import {RideView} from './view.ts';
+
+/** From this zoom on, a car of its own size can be made out also by a passenger who doesn't follow it. */
+const CAR_READABLE = 16.4;
 
 /**
  * The map of a ride: the car comes, waits and drives, and the camera stays with it for as long as the passenger lets it.
@@ -195,13 +199,13 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override passengerVehicleScale(): number {
     const scale = super.passengerVehicleScale();
-    const {map, car, composition} = this;
+    const {map, car, composition, view} = this;
     if (!map || !car.pose) return scale;
-    const readable = passengerOverviewVehicleScale(scale, {
-      zoom: map.getZoom(),
-      latitude: car.pose.lat,
-      weight: composition.approachOverviewWeight,
-    });
+    const zoom = map.getZoom();
+    // Over the whole route the car would be a few pixels, half of them behind a roof.
+    const lost = view.mode === 'near' ? 0 : smoothUnit(CAR_READABLE - zoom);
+    const weight = Math.max(composition.approachOverviewWeight, lost);
+    const readable = passengerOverviewVehicleScale(scale, {zoom, latitude: car.pose.lat, weight});
     return readable * this.found.settleScale();
   }
 

@@ -1,7 +1,8 @@
 import {smoothUnit} from '../../../shared/clamp.ts';
 
-/** Up to this size a car fits its street, and whatever hides the street hides the car. */
+/** Up to this size a car fits its street, and whatever hides the street hides the car; a little larger, it still does. */
 const STREET_SCALE = 1.65;
+const TOLERATED = 0.5;
 const ROOFS = 30; // m; more than any house beside a street takes away
 const GROWTH = 12; // m for each time that a car is too large: it grows over the next houses, too
 
@@ -11,5 +12,5 @@ const GROWTH = 12; // m for each time that a car is too large: it grows over the
  */
 export function metresBeforeHouses(scale: number): number {
   const excess = Math.max(0, scale - STREET_SCALE);
-  return ROOFS * smoothUnit(excess / 0.4) + GROWTH * excess;
+  return (ROOFS + GROWTH * excess) * smoothUnit((excess - TOLERATED) / TOLERATED);
 }

@@ -79,5 +79,6 @@ test('a car that is larger than its street comes before the houses beside it, in
   const depth = (distance: number) =>
     new Vector3(0, 0, -distance).applyMatrix4(new Matrix4().fromArray(projectionMatrix)).z;
   expect(drawn(1.65)).toBeCloseTo(0, 9);
+  expect(drawn(2.1)).toBeCloseTo(0, 9); // it would hang on the front of a house close by
   expect(drawn(10)).toBeCloseTo(depth(500) - depth(500 - 30 - 12 * 8.35), 9);
 });

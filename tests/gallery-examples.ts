@@ -167,6 +167,12 @@ export const EXAMPLES: Record<string, Example> = {
     fill: {'#identity-password-title': 'Здравей, Мария!', '#identity-password-phone': '+359 88 ••• 4567'},
   },
   'login-register': login('registration'),
+  'login-google': {
+    ...login('registration'),
+    fill: {'#identity-google-email': 'aleksandrina.hadzhidimitrova@example.com'},
+    show: [...(login('registration').show ?? []), '#identity-google-contact'],
+    hide: [...(login('registration').hide ?? []), '#identity-manual-credentials'],
+  },
   'login-code': {
     ...login('phone_verification', 'verification'),
     fill: {

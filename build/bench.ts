@@ -9,6 +9,7 @@ import type {Control} from '../local-service/control.ts';
 import {startService} from '../local-service/main.ts';
 import {BROWSER_ARGUMENTS, findChromium, PHONE} from './chromium.ts';
 import {buildClient, OUTPUT} from './client.ts';
+import {slowness} from './pace.ts';
 import {ROOT} from './page-scripts.ts';
 
 export interface Figure {
@@ -16,7 +17,10 @@ export interface Figure {
   value: number;
   /** 'ms', 'layouts', 'KiB' … */
   unit: string;
-  /** A larger value is marked and makes the command fail. */
+  /**
+   * A larger value is marked and makes the command fail. What has a limit in ms counts the page's own work, and is told as
+   * the limits' machine would take it.
+   */
   limit?: number;
 }
 
@@ -34,6 +38,9 @@ interface BenchSection {
   title: string;
   measure(bench: Bench): Promise<Figure[]>;
 }
+
+/** Whatever else the machine does only adds time: work that seems too long is measured again, and the least counts. */
+const ROUNDS = 3;
 
 const folder = join(ROOT, 'build/bench');
 const wanted = process.argv.slice(2);
@@ -72,13 +79,36 @@ const bench: Bench = {
   },
 };
 
+const pace = await slowness(browser);
+console.log(
+  `Limits in ms are made for a machine that runs a page's script ${pace.toFixed(2)} times as fast as this one.`,
+);
+
+const isOver = ({value, limit}: Figure) => limit !== undefined && !(value <= limit);
+const isWork = ({unit, limit}: Figure) => unit === 'ms' && limit !== undefined;
+
+async function figuresOf({measure}: BenchSection): Promise<Figure[]> {
+  const round = async () =>
+    (await measure(bench)).map(figure => (isWork(figure) ? {...figure, value: figure.value / pace} : figure));
+  let figures = await round();
+  for (let more = ROUNDS - 1; more > 0 && figures.some(figure => isWork(figure) && isOver(figure)); more--) {
+    const again = await round();
+    figures = figures.map((figure, i) => {
+      const value = isWork(figure) ? Math.min(figure.value, again[i]?.value ?? Number.NaN) : figure.value;
+      return {...figure, value};
+    });
+  }
+  return figures;
+}
+
 let failed = false;
 for (const name of names) {
-  const {title, measure}: BenchSection = await import(`./bench/${name}.ts`);
-  console.log(`\n${title}`);
+  const section: BenchSection = await import(`./bench/${name}.ts`);
+  console.log(`\n${section.title}`);
   try {
-    for (const {what, value, unit, limit} of await measure(bench)) {
-      const over = limit !== undefined && value > limit;
+    for (const figure of await figuresOf(section)) {
+      const {what, value, unit, limit} = figure;
+      const over = isOver(figure);
       failed ||= over;
       const bound = limit === undefined ? '' : over ? `  OVER the limit of ${limit}` : `  (at most ${limit})`;
       console.log(`  ${what.padEnd(52)} ${String(Math.round(value * 10) / 10).padStart(8)} ${unit}${bound}`);

@@ -8,7 +8,12 @@ interface TraceEvent {
   /** µs by the clock, and of the processor's own work. */
   dur?: number;
   tdur?: number;
-  args?: {name?: string};
+  args?: {name?: string; data?: {processId?: number; url?: string; frames?: FrameOfPage[]}};
+}
+
+interface FrameOfPage {
+  processId?: number;
+  url?: string;
 }
 
 /**
@@ -26,9 +31,20 @@ export async function longestTask(
   });
   await steps();
   const {traceEvents}: {traceEvents: TraceEvent[]} = JSON.parse((await browser.stopTracing()).toString());
+  const pages = processesOfPages(traceEvents);
   const main = traceEvents.filter(({name, args}) => name === 'thread_name' && args?.name === 'CrRendererMain');
-  const onMain = (event: TraceEvent) => main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
+  const onMain = (event: TraceEvent) =>
+    pages.has(event.pid) && main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
   const tasks = traceEvents.filter(event => /RunTask$/.test(event.name) && event.dur !== undefined && onMain(event));
   if (tasks.length === 0) throw new Error('the trace holds no task of the page');
   return Math.max(...tasks.map(({dur = 0, tdur = dur}) => (own ? tdur : dur))) / 1000;
+}
+
+/** The browser draws its own address bar as a page, too, whose start takes longer than anything of ours. */
+function processesOfPages(events: readonly TraceEvent[]): Set<number | undefined> {
+  const frames = events.flatMap(({name, args}) => {
+    if (name === 'TracingStartedInBrowser') return args?.data?.frames ?? [];
+    return name === 'FrameCommittedInBrowser' ? (args?.data ?? []) : [];
+  });
+  return new Set(frames.filter(({url}) => url?.startsWith('http')).map(({processId}) => processId));
 }

@@ -1,4 +1,5 @@
 import type {Bench, Figure} from '../bench.ts';
+import {threadTime} from '../pace.ts';
 import {longestTask} from '../trace.ts';
 
 export const title = 'Switching the language of the order with its calendar open';
@@ -20,11 +21,7 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
 
   // The buttons stand on other screens; what a tap on one does is the same wherever the page is.
   const switchOnce = () =>
-    page.evaluate(() => {
-      const start = performance.now();
-      document.querySelector<HTMLElement>('[data-language-toggle]')?.click();
-      return performance.now() - start;
-    });
+    threadTime(page, () => page.evaluate(() => document.querySelector<HTMLElement>('[data-language-toggle]')?.click()));
   const costs: number[] = [];
   const switchThereAndBack = async () => {
     for (let i = 0; i < SWITCHES; i++) {

@@ -1,3 +1,4 @@
+import type {Page} from '@playwright/test';
 import {layoutCounter, nextFrame, putFinger} from '../../tests/journeys/finger.ts';
 import type {Bench, Figure} from '../bench.ts';
 import {longestTask} from '../trace.ts';
@@ -14,10 +15,10 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
   const dock = page.locator('#passenger-booking-dock');
   const grip = page.locator('#home-sheet-grip');
   await dock.waitFor();
-  await page.waitForTimeout(3000); // the map and the dock have their content
 
   const finger = await putFinger(page);
   const layouts = await layoutCounter(page);
+  await comeToRest(page, layouts);
   let moving = 0;
   let whole = 0;
   let longest = 0;
@@ -45,4 +46,15 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
     {what: 'layouts from the touch to the landing', value: whole, unit: 'layouts'},
     {what: 'longest task of a drag', value: longest, unit: 'ms'},
   ];
+}
+
+/** The rest of the page and the map bring their content for some time after the dock. */
+async function comeToRest(page: Page, layouts: () => Promise<number>): Promise<void> {
+  let before = -1;
+  for (let more = 10; more > 0; more--) {
+    await page.waitForTimeout(3000);
+    const now = await layouts();
+    if (now === before) return;
+    before = now;
+  }
 }

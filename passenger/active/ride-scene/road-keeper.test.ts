@@ -45,6 +45,7 @@ const first = (fix: Fix, road = ROAD) => drive([fix], {road})[0];
 test.each([
   ['beside its road, as far as receivers err', next(at(-28, 130)), [0, 130, 0]],
   ['too far ahead for its speed: half the way there', next(at(0, 150)), [0, 140, 0]],
+  ['less than a metre ahead', next(at(0, 100.7), {speed: 1, gap: 0.7}), [0, 101, 0]],
   ['behind it: on, but slowly', next(at(0, 90)), [0, 110, 0]],
   ['behind it at a light', next(at(5, 85), {speed: 0.4}), 'stays'],
   ['around the corner', next(at(20, 195), {speed: 20, gap: 6}), [20, 200, 90]],

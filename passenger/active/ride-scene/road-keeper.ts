@@ -113,7 +113,8 @@ export class RoadKeeper {
     if (!moves) return previous;
     const way = stretch(remaining, metres);
     this.#driven = [...this.#driven, ...way.slice(1)].slice(-REMEMBERED);
-    return onLeg(way, way.length - 2, way.at(-1) as LngLat);
+    const [lng, lat] = way.at(-1) as LngLat;
+    return {lng, lat, heading: roadHeading(remaining, way.length - 2) ?? previous.heading};
   }
 
   /** An old place that is told once more lies behind the car too, but the one after it no further back. */

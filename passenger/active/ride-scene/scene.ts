@@ -199,12 +199,11 @@ export class Scene extends MapScene implements RideOperations, DepartureHandoff 
 
   override passengerVehicleScale(): number {
     const scale = super.passengerVehicleScale();
-    const {map, car, composition, view} = this;
+    const {map, car, composition} = this;
     if (!map || !car.pose) return scale;
     const zoom = map.getZoom();
-    // Over the whole route the car would be a few pixels, half of them behind a roof.
-    const lost = view.mode === 'near' ? 0 : smoothUnit(CAR_READABLE - zoom);
-    const weight = Math.max(composition.approachOverviewWeight, lost);
+    // From further up the car would be a few dark pixels, half of them behind a roof.
+    const weight = Math.max(composition.approachOverviewWeight, smoothUnit(CAR_READABLE - zoom));
     const readable = passengerOverviewVehicleScale(scale, {zoom, latitude: car.pose.lat, weight});
     return readable * this.found.settleScale();
   }

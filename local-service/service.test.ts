@@ -1,4 +1,4 @@
-import {mkdtempSync, writeFileSync} from 'node:fs';
+import {mkdtempSync, rmSync, writeFileSync} from 'node:fs';
 import {tmpdir} from 'node:os';
 import {join} from 'node:path';
 import {afterEach, beforeEach, expect, test} from 'vitest';
@@ -20,9 +20,10 @@ import {type RunningService, startService} from './main.ts';
 const city = createCity();
 let service: RunningService;
 let printed: string[];
+let client: string;
 
 beforeEach(async () => {
-  const client = mkdtempSync(join(tmpdir(), 'client-'));
+  client = mkdtempSync(join(tmpdir(), 'client-'));
   writeFileSync(join(client, 'index.html'), '<!doctype html><title>client</title>');
   writeFileSync(join(client, 'app.js'), '');
   writeFileSync(join(client, 'version.json'), '{"version":"0123456789abcdef0123"}');
@@ -30,7 +31,10 @@ beforeEach(async () => {
   service = await startService({client, port: 0, city, speed: 1, control: true, print: line => printed.push(line)});
 });
 
-afterEach(() => service.close());
+afterEach(async () => {
+  await service.close();
+  rmSync(client, {recursive: true});
+});
 
 async function call<T>(method: string, path: string, body?: unknown, token?: string) {
   const answer = await fetch(service.address + path, {

@@ -60,7 +60,7 @@ async function walk(page: Page): Promise<string[]> {
   return [...lost];
 }
 
-test('whatever has the focus is in sight, and no focus carries the screen away', async ({page, control, signIn}) => {
+test('whatever has the focus at home is in sight, and no focus carries the screen away', async ({page, signIn}) => {
   await page.route('**/shared/maps/mobility-renderer.js*', route => route.abort());
   await page.setViewportSize({width: 320, height: 568});
   await signIn(page, '+359888000001');
@@ -68,9 +68,14 @@ test('whatever has the focus is in sight, and no focus carries the screen away',
   await page.locator('#recent-list').getByText('Последни адреси').click();
   await expect(page.locator('body')).toHaveAttribute('data-map-foot', 'hidden');
   expect(await walk(page)).toEqual([]);
+});
 
+test('the same holds in large text while a driver is looked for', async ({page, phone, control, signIn}) => {
+  await page.route('**/shared/maps/mobility-renderer.js*', route => route.abort());
+  await page.setViewportSize({width: 320, height: 568});
   await readLarge(page);
-  control.order({phone: '+359888000001', hold: true});
+  await signIn(page);
+  control.order({phone, hold: true});
   await page.goto('/');
   await expect(page.locator('#s-searching')).toBeVisible();
   await expect(page.locator('body')).toHaveAttribute('data-map-foot', 'hidden');

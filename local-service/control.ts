@@ -22,7 +22,7 @@ import {COURSES, type Course} from './rides/courses.ts';
 import {isLive, type RideDesk} from './rides/desk.ts';
 import type {Support} from './support.ts';
 
-export interface ControlParts {
+interface ControlParts {
   accounts: Accounts;
   city: City;
   clock: RideClock;
@@ -37,7 +37,7 @@ export interface ControlParts {
   handshakes: {hang: boolean};
 }
 
-export interface RideWish {
+interface RideWish {
   status?: RideStatus;
   /** Stays in this status until it is moved on. */
   hold?: boolean;

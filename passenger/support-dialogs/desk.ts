@@ -42,7 +42,7 @@ interface Frame {
 type Answer = {ticket?: {id?: unknown}; message_id?: unknown};
 
 /** Something that the server must store once, however often it is sent. */
-export interface Submission {
+interface Submission {
   /** Where it is written: only one at a time is sent from there. */
   draft: string;
   /** Equal content has an equal key, and so the same request id, until the server has confirmed it. */

@@ -269,7 +269,7 @@ export interface DepartureHandoff {
   cancelDepartureHandoff(): void;
 }
 
-export interface MapReadings {
+interface MapReadings {
   getMap(): RendererMap | null;
   getFlatMap(): FlatMap | null;
   getCenter(): LatLng;

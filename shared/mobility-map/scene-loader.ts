@@ -23,7 +23,7 @@ type StreetLookup = (
   options: {signal?: AbortSignal | undefined},
 ) => Promise<string | null>;
 
-export interface SceneLoaderParts {
+interface SceneLoaderParts {
   importEngine(): Promise<MapEngine>;
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
   /** What the page's head asked for before any script had loaded; given once. */

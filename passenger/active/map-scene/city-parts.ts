@@ -81,7 +81,7 @@ export interface TrafficSurface extends SceneSurface {
 
 type Take<Names extends keyof SceneLayerOptions> = Pick<SceneLayerOptions, Names>;
 
-export type SurfaceCoatOptions = Take<
+type SurfaceCoatOptions = Take<
   | 'quality'
   | 'getThemeWeight'
   | 'getDetailWeight'
@@ -110,11 +110,11 @@ export type BuildingMaterialOptions = Take<
   | 'ownsNativeOpacity'
 >;
 
-export type ShadowOptions = Take<
+type ShadowOptions = Take<
   'getDetailWeight' | 'getThemeWeight' | 'isInteracting' | 'resourceBudget' | 'resourceProfile'
 >;
 
-export type EnvironmentOptions = Take<'quality' | 'isVisible' | 'onStats' | 'renderer' | 'furnitureLayers'> &
+type EnvironmentOptions = Take<'quality' | 'isVisible' | 'onStats' | 'renderer' | 'furnitureLayers'> &
   Partial<Take<'getDetailWeight' | 'getThemeWeight' | 'sourceId' | 'prepareData'>>;
 
 /**

@@ -185,7 +185,7 @@ export function passengerFootprintPaint(fill: string, edge: string): StyleProper
   };
 }
 
-export interface MappedSurfaceColors {
+interface MappedSurfaceColors {
   parking: string;
   water: string;
   ground: string;

@@ -55,7 +55,11 @@ async function driveAlong({browser, control, openPage}: Bench) {
 
   const ratios = {frame: [] as number[], script: [] as number[]};
   for (let round = -1; round < ROUNDS; round++) {
-    control.ride({id, progress: 0.03}); // lights further on would stop the car
+    // Lights further on would stop the car. The first round begins behind all others: a car that is put back to where no
+    // road was known would have its road drawn anew, which no real car has to.
+    const way = page.waitForRequest(/\/navigation$/);
+    control.ride({id, progress: round < 0 ? 0.01 : 0.03});
+    await (await way).response();
     await page.evaluate(() => film.settle());
     const start = await work(browser);
     await page.evaluate(frames => film.ride(frames), FRAMES);

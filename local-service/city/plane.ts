@@ -6,17 +6,21 @@ export type Spot = readonly [x: number, y: number];
 export type Box = readonly [west: number, south: number, east: number, north: number];
 
 const MIDDLE = {lng: 24.75, lat: 42.14};
-const NORTH = 111_195;
-const EAST = NORTH * Math.cos((MIDDLE.lat * Math.PI) / 180);
+/** Of latitude, by the earth's mean radius. The city lies where this puts it. */
+export const METRES_PER_DEGREE = 111_195;
+const EAST = METRES_PER_DEGREE * Math.cos((MIDDLE.lat * Math.PI) / 180);
 
-export const spotAt = (lng: number, lat: number): Spot => [(lng - MIDDLE.lng) * EAST, (lat - MIDDLE.lat) * NORTH];
+export const spotAt = (lng: number, lat: number): Spot => [
+  (lng - MIDDLE.lng) * EAST,
+  (lat - MIDDLE.lat) * METRES_PER_DEGREE,
+];
 
 const sevenDecimals = (degrees: number) => Math.round(degrees * 1e7) / 1e7;
 
 /** [lng, lat] to a centimetre, so that lines which meet have equal ends. */
 export const positionOf = ([x, y]: Spot): [number, number] => [
   sevenDecimals(MIDDLE.lng + x / EAST),
-  sevenDecimals(MIDDLE.lat + y / NORTH),
+  sevenDecimals(MIDDLE.lat + y / METRES_PER_DEGREE),
 ];
 
 /** The item at an index counted round the list, from either end. */

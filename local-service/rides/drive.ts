@@ -1,5 +1,6 @@
 import type {LatLng, LatLngPair} from '../../shared/records.ts';
 import type {CityRoute} from '../city/city.ts';
+import {METRES_PER_DEGREE} from '../city/plane.ts';
 import type {Pace} from './pace.ts';
 
 /** A route that a car is on, since a moment of the ride clock. */
@@ -59,7 +60,7 @@ export function along(route: CityRoute, seconds: number): OnRoad {
 
 export function metres([lat, lng]: LatLngPair, [toLat, toLng]: LatLngPair): number {
   const east = (toLng - lng) * Math.cos((lat * Math.PI) / 180);
-  return Math.hypot(toLat - lat, east) * 111_195;
+  return Math.hypot(toLat - lat, east) * METRES_PER_DEGREE;
 }
 
 export function bearing([lat, lng]: LatLngPair, [toLat, toLng]: LatLngPair): number {

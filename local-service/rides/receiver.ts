@@ -1,5 +1,6 @@
 import type {LatLng} from '../../shared/records.ts';
 import {type Chance, chanceFrom} from '../city/chance.ts';
+import {METRES_PER_DEGREE} from '../city/plane.ts';
 import {type Drive, type OnRoad, onRoad} from './drive.ts';
 
 /** What a phone behind the windscreen says about where it is. */
@@ -12,7 +13,6 @@ export interface Reading extends LatLng {
 }
 
 const FARTHEST = 30; // m off the road
-const DEGREE = 111_195; // m
 
 /**
  * Reads the positions of a drive as a real receiver does: every few seconds, beside the road, with gaps, and not at all
@@ -66,8 +66,8 @@ export class Receiver {
     if (rolls) this.#course = Math.round(heading + chance.range(-9, 9) + 360) % 360;
     return {
       at: this.#next,
-      lat: lat + north / DEGREE,
-      lng: lng + east / DEGREE / Math.cos((lat * Math.PI) / 180),
+      lat: lat + north / METRES_PER_DEGREE,
+      lng: lng + east / METRES_PER_DEGREE / Math.cos((lat * Math.PI) / 180),
       accuracy: Math.round(Math.max(5, this.#blur * chance.range(1, 1.7))),
       // A receiver that stands knows no direction; some go on with their last one.
       heading: rolls || chance.likely(0.3) ? this.#course : null,

@@ -40,6 +40,7 @@ export function start(): void {
   if (!page.createApi) return; // without the client library the launch overlay stays and offers to load again
 
   shell.api = page.createApi('passenger');
+  const signedIn = Boolean(shell.api.accessToken);
 
   const steps = [
     startAppearance,
@@ -51,7 +52,7 @@ export function start(): void {
     adoptPassengerSession,
     bindSessionGuard,
     bindSmsSignIn,
-    mountIdentity,
+    ...(signedIn ? [] : [mountIdentity]),
     bindHome,
     bindPickup,
     bindSearch,
@@ -74,14 +75,18 @@ export function start(): void {
     bindDockHeights,
     bindRecentRows,
     registerWorker,
-    watchReleases,
   ];
-  for (const step of steps) {
-    try {
-      step();
-    } catch (failure) {
-      reportError(failure); // one broken screen does not keep the passenger from the others
-    }
+  for (const step of steps) take(step);
+
+  // What home does without has tasks of its own, or the start would keep the page busy for too long at once.
+  for (const step of [...(signedIn ? [mountIdentity] : []), watchReleases]) setTimeout(() => take(step));
+}
+
+function take(step: () => void): void {
+  try {
+    step();
+  } catch (failure) {
+    reportError(failure); // one broken screen does not keep the passenger from the others
   }
 }
 

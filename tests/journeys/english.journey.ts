@@ -68,18 +68,19 @@ const speakEnglish = (page: Page) =>
 
 /** Looks a screen over; `PICTURES=folder` keeps a picture of each. */
 function inspector(page: Page, names: Set<string>) {
-  const left = new Set<string>();
+  const seen: [screen: string, text: string][] = [];
   const pictures = process.env['PICTURES'];
   let count = 0;
   return {
-    left,
+    /** What is ours and was Bulgarian. The page may show a name before this test has heard it, so ask at the end. */
+    left(): string[] {
+      const known = [...names].filter(name => /[А-я]/.test(name)).sort((one, other) => other.length - one.length);
+      const ours = (text: string) => known.reduce((rest, name) => rest.replaceAll(name, ''), text);
+      return [...new Set(seen.filter(([, text]) => /[А-я]{2}/.test(ours(text))).map(all => all.join(': ')))];
+    },
     async see(screen: string) {
       await page.waitForTimeout(pictures ? 900 : 100);
-      const known = [...names].filter(name => /[А-я]/.test(name)).sort((one, other) => other.length - one.length);
-      for (const text of await bulgarianTexts(page)) {
-        const ours = known.reduce((rest, name) => rest.replaceAll(name, ''), text);
-        if (/[А-я]{2}/.test(ours)) left.add(`${screen}: ${text}`);
-      }
+      for (const text of await bulgarianTexts(page)) seen.push([screen, text]);
       if (!pictures) return;
       mkdirSync(pictures, {recursive: true});
       await page.screenshot({path: `${pictures}/${String(++count).padStart(2, '0')}-${screen}.png`});
@@ -110,7 +111,7 @@ test('the sign-in speaks English on every step, with no Bulgarian frame between'
     await page.getByRole('button', {name: step, exact: true}).click();
     await see(`guide-${step}`);
   }
-  expect([...left]).toEqual([]);
+  expect(left()).toEqual([]);
   expect(await page.evaluate('late')).toEqual([]);
 });
 
@@ -183,7 +184,7 @@ test('a ride is booked, found and paid for without a Bulgarian word of ours', as
   await button('Your account').click();
   await expect(page.getByRole('dialog', {name: 'Account'})).toBeVisible();
   await see('account');
-  expect([...left]).toEqual([]);
+  expect(left()).toEqual([]);
   expect(await page.evaluate('late')).toEqual([]);
 });
 

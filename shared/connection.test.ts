@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {expect, test, vi} from 'vitest';
-import {announceReconnection, growingPauses} from './connection.ts';
+import {announceReconnection, growingPauses, nextReconnection} from './connection.ts';
 
 test('whoever asks without end asks ever more rarely, and at once when the connection is back', async () => {
   vi.useFakeTimers();
@@ -20,4 +20,10 @@ test('whoever asks without end asks ever more rarely, and at once when the conne
   await vi.advanceTimersByTimeAsync(1000);
   expect(asked.slice(10).map(at => at / 1000)).toEqual([400, 401]);
   vi.useRealTimers();
+});
+
+test('whoever learns late of a loss still hears of the connection that came back before', async () => {
+  const back = nextReconnection();
+  announceReconnection();
+  await back;
 });

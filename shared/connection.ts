@@ -6,7 +6,16 @@ export function whenReconnected(work: () => void, options: {signal?: AbortSignal
   for (const news of Object.values(RECONNECTED)) window.addEventListener(news, () => work(), options);
 }
 
-/** The line for live events was lost and is open again. */
+/**
+ * Settles with the next such news. Taken before something is asked for, it also tells whoever then loses that of a
+ * connection that was back before the loss showed.
+ */
+export function nextReconnection(): Promise<void> {
+  const heard = new AbortController();
+  return new Promise<void>(resolve => whenReconnected(resolve, {signal: heard.signal})).then(() => heard.abort());
+}
+
+/** The line for live events opens: for the first time, or after it was lost. */
 export function announceReconnection(): void {
   window.dispatchEvent(new Event(RECONNECTED.live));
 }

@@ -1,4 +1,3 @@
-import {whenReconnected} from '../../shared/connection.ts';
 import {page, publish} from '../../shared/page-scope.ts';
 import {element} from '../page/library.ts';
 import {holdBookingMapForRide} from './booking-map-hold.ts';
@@ -101,9 +100,6 @@ function bindMap(): void {
   initializeActiveDisplayMode();
   element('active-view-toggle').addEventListener('click', toggleActiveView);
   element('active-map-retry').addEventListener('click', () => active.activeScene?.retry());
-  whenReconnected(() => {
-    if (active.activeScene?.hasFailed()) active.activeScene.retry();
-  });
 
   const covers = {
     'passenger-inspection-visibility': 'activeInspectionCovered',

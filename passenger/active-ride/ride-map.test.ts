@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {announceReconnection} from '../../shared/connection.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {RideRecord, RideStatus} from '../../shared/records.ts';
 import {announce, openRideScreen, ride, said} from './ride-screen.fixture.ts';
@@ -188,15 +187,6 @@ test('a map that failed is asked to start again, and stays the ride’s one map'
   expect(said('active-map-retry')).toBe('Опитай отново');
   document.getElementById('active-map-retry')?.click();
   expect([screen.scenes.length, screen.called('retry').length]).toEqual([1, 1]);
-});
-
-test('a map whose engine was lost on the way comes with the connection, one that is there stays as it is', () => {
-  screen.show(ride());
-  announceReconnection();
-  expect(screen.called('retry')).toEqual([]);
-  screen.scene.answers.hasFailed = true;
-  announceReconnection();
-  expect(screen.called('retry')).toHaveLength(1);
 });
 
 test('a device without the drawn map hears nothing of it once the flat one has its streets', () => {

@@ -142,20 +142,20 @@ test('a check that takes too long says so, and starts again by itself when the s
   expect([booking(), text('boot-retry')]).toEqual([true, null]);
 });
 
-test('only a line that was lost comes back, however often the page is seen again', async () => {
+test('whoever lost something hears of each line that opens, and of none that was open all along', async () => {
   const back = vi.fn();
   whenReconnected(back);
-  const started = boot();
-  await told();
-  await started;
-  const open = sockets[0]?.open;
-  open?.(true);
-  open?.(true);
-  expect(back).not.toHaveBeenCalled();
-  open?.(false);
-  open?.(true);
-  open?.(true);
-  expect(back).toHaveBeenCalledOnce();
+  const tell = (...reports: boolean[]) => {
+    back.mockClear();
+    for (const connected of reports) sockets.at(-1)?.open(connected);
+    return back.mock.calls.length;
+  };
+  void boot();
+  expect(tell(true, true)).toBe(1);
+  expect(tell(true, false, true, true)).toBe(1);
+  expect(tell(false)).toBe(0);
+  void boot(); // the passenger tries again
+  expect(tell(true, true)).toBe(1);
 });
 
 test('a passenger who rode after a start that had failed can order again', async () => {

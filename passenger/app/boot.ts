@@ -173,22 +173,20 @@ function holdHomeBack() {
 }
 
 function connect(current: () => boolean): void {
-  let opened = false;
-  let lost = false;
+  let known = false;
+  let open = false;
   const ws =
     page.createWs?.(shell.api, onWsMessage, connected => {
       if (!current()) return;
       page.activeRideConnection?.(connected);
-      if (!connected) {
-        lost = true;
-        return;
-      }
-      // The first connection has missed nothing but what was known before it.
-      if (opened || currentRide || scheduledRides.size > 0) void checkRides();
-      opened = true;
       // A page that is seen again hears of its line also where that was open all along.
-      if (lost || startFailure !== null) announceReconnection();
-      lost = false;
+      const opens = connected && !open;
+      open = connected;
+      if (!connected) return;
+      // The first connection has missed nothing but what was known before it.
+      if (known || currentRide || scheduledRides.size > 0) void checkRides();
+      known = true;
+      if (opens) announceReconnection(); // what others lost may be older than this line
     }) ?? null;
   shell.ws = ws;
   ws?.connect();

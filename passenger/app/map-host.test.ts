@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {announceReconnection} from '../../shared/connection.ts';
 import {page as scope} from '../../shared/page-scope.ts';
 import type {FlatMap, MapSceneOptions, MobilitySceneProxy} from '../active/types.ts';
 import {
@@ -187,17 +186,6 @@ test('a map whose first try failed gets its areas and offers its photographs wit
   await settled();
   expect(satellite.hidden).toBe(false);
   expect(page.request('/api/service-areas')).toBeDefined();
-});
-
-test('a map whose engine was lost on the way comes with the connection, one that is there stays as it is', () => {
-  let lost = false;
-  nextMap = {hasFailed: () => lost};
-  mapFor('map');
-  announceReconnection();
-  expect(made[0]?.retry).not.toHaveBeenCalled();
-  lost = true;
-  announceReconnection();
-  expect(made[0]?.retry).toHaveBeenCalledOnce();
 });
 
 test('the view picker offers the other view and says what it does', () => {

@@ -1,5 +1,4 @@
 import type {FeatureCollection} from 'geojson';
-import {whenReconnected} from '../../shared/connection.ts';
 import {$} from '../../shared/lib/page.ts';
 import {createMapNotice, whenFlatMapSpeaks} from '../../shared/mobility-map/map-notice.ts';
 import {page} from '../../shared/page-scope.ts';
@@ -208,11 +207,8 @@ function freeMiddle(sheet: HTMLElement): Offset {
   return [0, -Math.round(covered / 2)];
 }
 
-/** Listens to what covers the map, and to the connection without which its engine did not come. */
+/** Listens to what covers the map. */
 export function bindMapHost(): void {
-  whenReconnected(() => {
-    if (shell.passengerMap?.hasFailed()) shell.passengerMap.retry();
-  });
   const cover = (event: Event) => {
     if (event instanceof CustomEvent) shell.passengerMap?.setCovered(event.detail?.covered === true);
   };

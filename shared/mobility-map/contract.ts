@@ -358,8 +358,6 @@ export interface MobilitySceneProxy extends MapOperations, RideOperations, MapRe
   whenStarted(): Promise<MobilitySceneProxy | undefined>;
   /** Whether `setSatellite` does anything; not before the engine is there. */
   hasSatellite(): boolean;
-  /** The engine did not come. `retry()` asks for it again, and the map then gets all that was asked of it meanwhile. */
-  hasFailed(): boolean;
   /** Only where the map was created with `bookingMap` and a `request`. */
   lookupPickupStreet?(fix: LatLng & {accuracy: number}, signal?: AbortSignal): Promise<string | null>;
 }

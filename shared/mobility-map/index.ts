@@ -1,3 +1,4 @@
+import {nextReconnection} from '../connection.ts';
 import {importModule} from '../import-module.ts';
 import {page, publish} from '../page-scope.ts';
 import type {MapEngine, RideSceneOptions, RideSceneProxy} from './contract.ts';
@@ -26,6 +27,7 @@ const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoade
     delete page.OstrelPassengerMapStartup;
     return early;
   },
+  nextReconnection,
   drawn: () =>
     new Promise(resolve => {
       if (document.hidden || !page.OstrelMotion) resolve();

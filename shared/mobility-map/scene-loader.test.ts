@@ -48,6 +48,7 @@ function page({failing = 0, construct = (_: MapSceneOptions) => {}} = {}) {
   );
   const engine = {MapScene: BookingScene, Scene: RideScene} as unknown as MapEngine;
 
+  let reconnect = () => {};
   const lookupPickupStreet = vi.fn(async () => 'ул. Гладстон');
   const importPickupStreet = vi.fn(async () => ({lookupPickupStreet}));
   const loader = createSceneLoader({
@@ -63,6 +64,10 @@ function page({failing = 0, construct = (_: MapSceneOptions) => {}} = {}) {
       early = undefined;
       return taken;
     },
+    nextReconnection: () =>
+      new Promise(resolve => {
+        reconnect = resolve;
+      }),
     now: () => clock.time,
   });
   return {
@@ -76,6 +81,7 @@ function page({failing = 0, construct = (_: MapSceneOptions) => {}} = {}) {
       early = {started: clock.time - age, config: Promise.resolve(config)};
     },
     early: () => early,
+    reconnect: () => reconnect(),
     async arrive() {
       arrive();
       await settled();
@@ -185,7 +191,6 @@ test('an engine that did not come is fetched again when its holder asks for it, 
   const started = map.whenStarted();
   await arrive();
   await expect(map.ready).rejects.toThrow('offline');
-  expect(map.hasFailed()).toBe(true);
   map.setFleet([]);
   closed.destroy();
 
@@ -198,7 +203,21 @@ test('an engine that did not come is fetched again when its holder asks for it, 
     ['setMode', 'top'],
     ['setFleet', []],
   ]);
-  expect([map.getCenter(), imports(), map.hasFailed()]).toEqual([{lat: 1, lng: 2}, 2, false]);
+  expect([map.getCenter(), imports()]).toEqual([{lat: 1, lng: 2}, 2]);
+});
+
+test.each(['after', 'before'])('an engine comes with a connection that is back %s its loss shows', async when => {
+  const {createMobilityScene, createRideScene, arrive, reconnect, built, imports} = page({failing: 1});
+  const maps = [createMobilityScene('map'), createRideScene({container: 'ride'})];
+  for (const {ready} of maps) ready.catch(() => {});
+  if (when === 'before') reconnect();
+  await arrive();
+  if (when === 'after') {
+    expect(imports()).toBe(1);
+    reconnect();
+  }
+  expect(await Promise.all(maps.map(map => map.whenStarted()))).toEqual(maps);
+  expect([built.length, imports()]).toEqual([2, 2]);
 });
 
 test('a replayed call that throws fails the start but leaves the scene in use', async () => {

@@ -28,6 +28,8 @@ interface SceneLoaderParts {
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
   /** What the page's head asked for before any script had loaded; given once. */
   takeEarlyMap(): EarlyMap | null | undefined;
+  /** Settles once the service can be reached again. */
+  nextReconnection(): Promise<void>;
   /** Resolves once the page has drawn what it has. */
   drawn?(): Promise<void>;
   now?(): number;
@@ -41,10 +43,13 @@ export function createSceneLoader({
   importEngine,
   importPickupStreet,
   takeEarlyMap,
+  nextReconnection,
   drawn,
   now = steadyNow,
 }: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
+  /** Since the engine was last asked for. */
+  let reconnection: Promise<void> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;
 
   return {
@@ -60,7 +65,9 @@ export function createSceneLoader({
   }
 
   function loadEngine(): Promise<MapEngine> {
-    engine ??= importEngine().catch((failure: unknown) => {
+    if (engine) return engine;
+    reconnection = nextReconnection();
+    engine = importEngine().catch((failure: unknown) => {
       engine = null;
       throw failure;
     });
@@ -162,6 +169,9 @@ export function createSceneLoader({
         } else {
           state = 'failed';
           held.letGo();
+          void reconnection?.then(() => {
+            if (state === 'failed') startAgain();
+          });
         }
         console.warn('Mobility renderer:', failure);
         options.onStatus?.('error', 'Картата не се зареди. Опитай отново.');
@@ -199,7 +209,6 @@ export function createSceneLoader({
       getCenter: () => scene?.getCenter() ?? {...CITY},
       getDisplayMode: () => scene?.getDisplayMode(),
       hasSatellite: () => typeof scene?.setSatellite === 'function',
-      hasFailed: () => state === 'failed',
       whenFirstIdle() {
         firstIdle ??= isClosed()
           ? Promise.resolve('error')

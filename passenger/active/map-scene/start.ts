@@ -1,5 +1,5 @@
 import type {GeoJSONSource} from 'maplibre-gl';
-import {whenReconnected} from '../../../shared/connection.ts';
+import {nextReconnection} from '../../../shared/connection.ts';
 import {soon} from '../../../shared/in-time.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_FIELD_OF_VIEW} from '../camera/camera.ts';
@@ -47,6 +47,7 @@ export async function startMap(
   let map: RendererMap | null = null;
   let watch: PaintedWatch | null = null;
   let reached = false;
+  const reconnection = nextReconnection();
   const isCurrent = () => !signal.aborted && !scene.destroyed && scene.generation === generation && scene.map === map;
   const start: Start = {scene, signal, isCurrent};
 
@@ -97,7 +98,7 @@ export async function startMap(
   } catch (failure) {
     watch?.stop();
     // A page that opens without a network has a city as soon as there is one.
-    if (isCurrent() && !reached) whenReconnected(() => scene.retry(), {signal});
+    if (isCurrent() && !reached) void reconnection.then(() => signal.aborted || scene.retry());
     if (isCurrent()) await fallBack(scene, failure);
   }
   return scene;

@@ -8,6 +8,8 @@ import {shell} from './state.ts';
 
 vi.mock('./booking/shown-quote.ts');
 
+const sight = Object.assign(new EventTarget(), {scale: 1});
+vi.stubGlobal('visualViewport', sight);
 bindScreens();
 
 const map = {suspend: vi.fn(), resize: vi.fn(), destroy: vi.fn(), setCovered: vi.fn(), setDisplayMode: vi.fn()};
@@ -66,6 +68,19 @@ test('a window that a keyboard has pushed up comes back once nobody types', () =
 
   $('typed').blur();
   window.dispatchEvent(new Event('scroll'));
+  expect(scrollTo).toHaveBeenCalledWith(0, 0);
+  Object.assign(window, {scrollY: 0});
+});
+
+test('whoever has zoomed in moves about freely, and finds the window in its place after zooming out', () => {
+  const scrollTo = vi.spyOn(window, 'scrollTo').mockReturnValue();
+  Object.assign(window, {scrollY: 120});
+  sight.scale = 2;
+  sight.dispatchEvent(new Event('resize'));
+  window.dispatchEvent(new Event('scroll'));
+  expect(scrollTo).not.toHaveBeenCalled();
+  sight.scale = 1;
+  sight.dispatchEvent(new Event('resize'));
   expect(scrollTo).toHaveBeenCalledWith(0, 0);
   Object.assign(window, {scrollY: 0});
 });

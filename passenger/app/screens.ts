@@ -155,13 +155,18 @@ function dropBootPreview() {
   afterHop(() => preview?.destroy());
 }
 
-/** Some phones push the whole window up for their keyboard and leave it there. Every screen fills it from its top. */
+/**
+ * Some phones push the whole window up for their keyboard and leave it there. Every screen fills it from its top, unless
+ * the passenger has zoomed in with two fingers and moves about in it.
+ */
 function keepWindowInPlace() {
   const settle = () => {
     const typing = document.activeElement?.matches('input, textarea, select');
-    if (!typing && (scrollX || scrollY)) scrollTo(0, 0);
+    const zoomed = (visualViewport?.scale ?? 1) > 1;
+    if (!typing && !zoomed && (scrollX || scrollY)) scrollTo(0, 0);
   };
   addEventListener('scroll', settle, {passive: true});
+  visualViewport?.addEventListener('resize', settle); // zoomed out again
   addEventListener('focusout', () => requestAnimationFrame(settle));
 }
 

@@ -1,5 +1,6 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {recordingGl} from '../layer/gl.fixture.ts';
+import {fromLocalMetres} from '../layer/local-metre-frame.ts';
 import {type BuildingMaterialLayerOptions, buildingMaterialLayer} from './building-materials.ts';
 import {LoadedCity, row, SOURCE, tileEvent} from './loaded-city.fixture.ts';
 
@@ -61,6 +62,22 @@ test('a still city neither looks again nor asks for frames', async () => {
   frame();
   expect(city.queryRenderedFeatures).not.toHaveBeenCalled();
   expect(city.triggerRepaint).not.toHaveBeenCalled();
+});
+
+test('a coat that holds for the next view too says so in a frame', async () => {
+  const {city, layer, frame, rest} = coated(3);
+  const look = async (metres: number) => {
+    city.view.center = fromLocalMetres([metres, 0]);
+    city.fire('move');
+    frame();
+    const isPrepared = layer.isPrepared();
+    city.triggerRepaint.mockClear();
+    await rest();
+    return [isPrepared, layer.isPrepared(), city.triggerRepaint.mock.calls.length];
+  };
+  await look(-1570); // the houses are at its eastern edge
+  expect(await look(150)).toEqual([false, true, 1]);
+  expect(await look(150)).toEqual([true, true, 0]);
 });
 
 test('a house that goes is gone in the next picture, and its neighbours stay', async () => {

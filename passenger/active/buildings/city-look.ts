@@ -1,6 +1,7 @@
 import {PASSENGER_CITY_DETAIL_PREP_ZOOM, PASSENGER_CITY_MESH_DETAIL_ZOOM} from '../appearance/scene-detail.ts';
 import {worldSurfaceQueryCoverage} from '../layer/ground-query-coverage.ts';
 import {MeshHandover} from '../layer/mesh-handover.ts';
+import {tellReady} from '../layer/ready-frame.ts';
 import {buildingShadowCasterBounds} from '../shadows/building-shadow-casters.ts';
 import type {MapResourceBudget, MapResourceProfile, ProtectedOwner, QualityTier, RendererMap} from '../types.ts';
 import {type BatchRequest, DrawableBatch} from './building-material-batch.ts';
@@ -191,20 +192,31 @@ export class CityLook {
   }
 
   refresh(): void {
-    const {isVisible, isInteracting, onGone, onWarning} = this.#options;
+    const {isVisible, isInteracting} = this.#options;
     if (this.#isStopped || !isVisible() || isInteracting()) return;
-    try {
-      this.#look();
-    } catch (failure) {
-      this.#isTroubled = true;
-      this.#isVolumeDue = false;
-      this.#viewKey = '';
-      this.#asked = null;
-      this.#city.isKnown = false;
-      onGone();
-      if (!this.#hasWarned) onWarning(failure);
-      this.#hasWarned = true;
-    }
+    tellReady(
+      this.#map,
+      () => this.isPrepared(),
+      () => {
+        try {
+          this.#look();
+        } catch (failure) {
+          this.#noteFailure(failure);
+        }
+      },
+    );
+  }
+
+  #noteFailure(failure: unknown): void {
+    const {onGone, onWarning} = this.#options;
+    this.#isTroubled = true;
+    this.#isVolumeDue = false;
+    this.#viewKey = '';
+    this.#asked = null;
+    this.#city.isKnown = false;
+    onGone();
+    if (!this.#hasWarned) onWarning(failure);
+    this.#hasWarned = true;
   }
 
   #look(): void {

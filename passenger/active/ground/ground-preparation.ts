@@ -1,4 +1,5 @@
 import type {Feature} from 'geojson';
+import {tellReady} from '../layer/ready-frame.ts';
 import {sourceTileDisjointFromCoverage} from '../map-data/source-tile-coherence.ts';
 import type {MapResourceBudget, QualityTier, RendererMap} from '../types.ts';
 import {type GroundPlan, isBefore, isSameGround, lodOf, middleOf, planGround} from './ground-plan.ts';
@@ -55,7 +56,9 @@ export class GroundPreparation {
   /** Of the last look; the same view needs no other. */
   #viewKey = '';
   /** The last look failed, and the next one tries again. */
-  isTroubled = false;
+  #isTroubled = false;
+  /** Another look was wished for since this one began. */
+  #isOwed = false;
   #hasWarned = false;
   #stats: Record<string, unknown> | null = null;
   /** When the present piece of work began, and the milliseconds of those before it. */
@@ -79,7 +82,11 @@ export class GroundPreparation {
 
   schedule(): void {
     const {isActive, isInteracting, isDeferred} = this.#options;
-    if (!isActive() || this.#clock.isWaiting || isInteracting()) return;
+    if (!isActive() || isInteracting()) return;
+    if (this.#clock.isWaiting) {
+      this.#isOwed = true;
+      return;
+    }
     this.#clock.after(worldSurfaceViewProfile(this.#map.getZoom()).cadence, () => {
       if (!isActive() || isInteracting()) return;
       if (isDeferred && typeof requestIdleCallback === 'function') this.#clock.whenQuiet(() => this.refresh());
@@ -133,22 +140,39 @@ export class GroundPreparation {
       return;
     }
     this.#clock.stop();
+    this.#isOwed = false;
     this.#spent = 0;
     this.#attempt(() => this.#work(this.#look()));
   }
 
+  /** Nobody has to wait for the ground of this view. */
+  isReady(): boolean {
+    return this.#isTroubled || this.#options.ground.isReady(this.#map);
+  }
+
   /** A failure leaves the ground that stands for as long as it may be shown. */
   #attempt(work: () => void): void {
-    try {
-      work();
-    } catch (failure) {
-      this.#viewKey = '';
-      this.isTroubled = true;
-      const isShown = this.#options.isShown();
-      this.#report({state: isShown ? 'ready' : 'native', drawCalls: Number(isShown)});
-      if (!this.#hasWarned) this.#options.onWarning(failure);
-      this.#hasWarned = true;
-    }
+    tellReady(
+      this.#map,
+      () => this.isReady(),
+      () => {
+        try {
+          work();
+        } catch (failure) {
+          this.#noteFailure(failure);
+        }
+      },
+    );
+  }
+
+  #noteFailure(failure: unknown): void {
+    const {isShown, onWarning} = this.#options;
+    this.#viewKey = '';
+    this.#isTroubled = true;
+    const drawCalls = Number(isShown());
+    this.#report({state: drawCalls ? 'ready' : 'native', drawCalls});
+    if (!this.#hasWarned) onWarning(failure);
+    this.#hasWarned = true;
   }
 
   *#look(): Generator<void, void> {
@@ -181,7 +205,7 @@ export class GroundPreparation {
       ground.revise({revision, sourceKey: reader.sourceKey});
       ground.isDirty = revision !== this.#revision; // tiles came while it was read
     }
-    this.isTroubled = false;
+    this.#isTroubled = false;
     this.#viewKey = key;
     const spent = rounded(this.#workingTime());
     if (!this.#stats) return;
@@ -228,7 +252,7 @@ export class GroundPreparation {
     ground.accept({...choice, ...sources, isEmpty: batch.vertices.length === 0}, pack(batch, coverage));
     ground.isDirty = revision !== this.#revision; // tiles came while it was built
     this.#viewKey = key;
-    this.isTroubled = false;
+    this.#isTroubled = false;
     map.triggerRepaint();
 
     const {vertices: _, edges: __, ...counts} = batch;
@@ -263,6 +287,7 @@ export class GroundPreparation {
       }, NEXT_SLICE_MS);
       return;
     }
+    if (this.#isOwed) this.schedule();
   }
 
   /** Milliseconds of the present look, without its pauses. */

@@ -214,7 +214,9 @@ test('a failure keeps the ground that stands, is told once, and the next refresh
     settle();
     expect([last().state, frame(), layer.isPrepared()]).toEqual([state, drawn, true]);
   }
-  expect(map.triggerRepaint).not.toHaveBeenCalled(); // or a broken map would never rest
+  fire('idle');
+  settle();
+  expect(map.triggerRepaint).toHaveBeenCalledOnce(); // for whoever waited; a broken map must come to rest
   expect(onWarning).toHaveBeenCalledOnce();
 
   map.queryRenderedFeatures.mockImplementation(() => []);
@@ -283,6 +285,36 @@ test('the ground stays while a slow machine builds the next one, and is looked a
   vi.advanceTimersByTime(300);
   expect(layer.isPrepared()).toBe(true);
 });
+
+test.each(['before the ground is read again', 'while it is read'])(
+  'a still map takes in a tile that comes %s',
+  moment => {
+    let time = 0;
+    vi.spyOn(performance, 'now').mockImplementation(() => (time += 5));
+    const {frame, fire, map, layer} = coatOver({deferPreparation: true, regionalCoverage: {}});
+    vi.advanceTimersByTime(300);
+    frame();
+    const arrive = () =>
+      fire('sourcedata', {
+        sourceId: 'city',
+        sourceDataType: 'content',
+        coord: {wrap: 0, canonical: {z: 0, x: 0, y: 0}},
+      });
+    if (moment === 'while it is read') {
+      map.queryRenderedFeatures.mockImplementationOnce(() => {
+        arrive();
+        map.triggerRepaint.mockClear();
+        return [];
+      });
+    }
+    arrive();
+    map.triggerRepaint.mockClear();
+    expect(layer.isPrepared()).toBe(false);
+    vi.advanceTimersByTime(600);
+    expect(layer.isPrepared()).toBe(true);
+    expect(map.triggerRepaint).toHaveBeenCalled(); // or nobody would learn of it
+  },
+);
 
 test('a camera that moves on while the ground is read leaves no street out, and drops what it has left behind', () => {
   let time = 0;

@@ -132,7 +132,7 @@ export function worldSurfaceMaterialLayer(options: WorldSurfaceOptions = {}): Wo
 
     isPrepared() {
       if (state === 'removed' || !map || quality === 'low' || !isVisible()) return false;
-      return state === 'failed' || preparation?.isTroubled === true || ground.isReady(map);
+      return state === 'failed' || preparation?.isReady() === true;
     },
 
     setPersistentFeatures(features = []) {

@@ -188,6 +188,16 @@ test('a pan among the same houses hands nothing over again', () => {
   expect(mask.handed.map(({casterKeys}) => casterKeys?.length)).toEqual([2, 3]);
 });
 
+test('shadows that hold for the next view too say so in a frame, and once', () => {
+  const surface = cast();
+  map.center = [115, 0];
+  expect(surface.isPrepared()).toBe(false);
+  map.triggerRepaint.mockClear();
+  surface.refresh();
+  surface.refresh();
+  expect([surface.isPrepared(), map.triggerRepaint.mock.calls.length]).toEqual([true, 1]);
+});
+
 test('a mask that gave up its shadows gets the same ones again, though nothing has moved', () => {
   const mask = layer();
   const surface = cast(mask);

@@ -10,6 +10,7 @@ import {
   sharedBuildingSourceAdmission,
 } from '../buildings/building-volume-query.ts';
 import {worldSurfaceQueryCoverage} from '../layer/ground-query-coverage.ts';
+import {tellReady} from '../layer/ready-frame.ts';
 import {
   type CanonicalTile,
   isStreamedSourceTile,
@@ -258,7 +259,11 @@ export class BuildingShadowSurface implements SceneSurface {
     if (this.#refreshing || !this.#mayRefresh()) return;
     this.#refreshing = true;
     try {
-      this.#refresh();
+      tellReady(
+        this.#map,
+        () => this.isPrepared(),
+        () => this.#refresh(),
+      );
     } finally {
       this.#refreshing = false;
     }

@@ -48,7 +48,7 @@ test('a part that throws takes only itself down', async () => {
   expect(map.addLayer).toHaveBeenCalledWith(expect.objectContaining({id: 'building-materials'}), undefined);
 });
 
-test('a close city that did not load is asked for again, though not with every frame', async () => {
+test('a close city that did not load is asked for again on a still map too, though not with every frame', async () => {
   const load = vi.fn<() => Promise<CloseCity>>().mockRejectedValueOnce(new Error('Offline'));
   load.mockResolvedValue({surfaceCoat: () => layer('coat')});
   const {scene, map} = await openCloseView(load);
@@ -57,10 +57,11 @@ test('a close city that did not load is asked for again, though not with every f
     await vi.advanceTimersByTimeAsync(0);
   };
   for (let i = 0; i < 5; i++) await frame();
-  expect(load).toHaveBeenCalledTimes(1);
+  expect([load.mock.calls.length, map.triggerRepaint.mock.calls.length]).toEqual([1, 0]);
   await vi.advanceTimersByTimeAsync(20_000);
+  expect(map.triggerRepaint).toHaveBeenCalledTimes(1);
   await frame();
-  expect(map.triggerRepaint).toHaveBeenCalled(); // the next frame brings it
+  expect(map.triggerRepaint).toHaveBeenCalledTimes(2); // the next frame brings it
   await frame();
   expect(scene.layers.worldMaterials?.id).toBe('coat');
 });

@@ -41,7 +41,7 @@ export class SceneLayers {
   readonly #pause = growingPauses(LOAD_AGAIN_MS);
   /** While the route lies under the names: the layer that it belongs below, or none. */
   #overRoute: string | null = null;
-  /** What was asked of the close city while it was on its way; a plain frame asks again by itself. */
+  /** What was asked of the close city while it was not there; a plain frame asks again by itself. */
   #owed: {early?: boolean; cars?: boolean} = {};
 
   constructor(scene: MapScene) {
@@ -142,18 +142,20 @@ export class SceneLayers {
     loadOnce(loadCloseCity).then(
       city => {
         this.#city = city;
-        this.#supplyOwed();
+        this.#askAgain();
       },
       failure => {
         console.warn('Close city:', failure);
         void this.#pause().then(() => {
           this.#cityLoading = false;
+          this.#askAgain();
         });
       },
     );
   }
 
-  #supplyOwed(): void {
+  /** Whoever still wants the close city gets it now, or has it fetched. */
+  #askAgain(): void {
     const scene = this.#scene;
     const {early = false, cars = false} = this.#owed;
     this.#owed = {};

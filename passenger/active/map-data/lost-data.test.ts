@@ -133,6 +133,23 @@ test('an answer that waited for a sleeping page is read before the question is p
   expect(asked()).toBe('b'); // the line did not survive
 });
 
+test('what a phone was asking for when it fell asleep is asked for again soon after it wakes', async () => {
+  const {map, tiles, answer, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  for (const [wake, within] of [
+    [() => answer('a', 'errored'), 500],
+    [lost.wake, 3000],
+  ] as const) {
+    expect(asked()).toBe('ab');
+    await vi.advanceTimersByTimeAsync(1000);
+    vi.setSystemTime(Date.now() + 600_000); // timers stood still
+    wake();
+    await vi.advanceTimersByTimeAsync(within);
+  }
+  expect(asked()).toBe('ab');
+});
+
 test('a hidden map asks for nothing until it is seen, then also for the description of its tiles', async () => {
   const {map, tiles, source} = mapWithTiles();
   let seen = false;

@@ -53,8 +53,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       return asking;
     },
     wake() {
-      if (!owed) return;
-      look(Number.POSITIVE_INFINITY);
+      if (owed) look(Number.POSITIVE_INFINITY);
       lookIn(STUCK); // tiles can have come while the page slept, and are read first
     },
     reconnected() {
@@ -99,9 +98,9 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     if (news - asked < SILENCE.first) patience = SILENCE.first;
   }
 
-  /** The earliest wish counts. */
+  /** The earliest wish counts, by the clock of the timers, which stand still while the phone sleeps. */
   function lookIn(ms: number): void {
-    const at = steadyNow() + ms;
+    const at = performance.now() + ms;
     if (at >= due) return;
     clearTimeout(timer);
     due = at;

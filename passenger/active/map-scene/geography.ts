@@ -32,8 +32,9 @@ export class Geography {
   hasGeography(allowFullQuery = true): boolean {
     const {map, loaded, gestures, regional} = this.#scene;
     if (!loaded || !map || regional.curtained) return false;
-    if (!this.geographyAvailable)
-      this.geographyAvailable = this.paintedGeography(map, allowFullQuery && !gestures.mapGestureActive);
+    if (this.geographyAvailable) return true;
+    this.geographyAvailable = this.paintedGeography(map, allowFullQuery && !gestures.mapGestureActive);
+    if (this.geographyAvailable) map.triggerRepaint(); // what waits for a painted city comes with that frame
     return this.geographyAvailable;
   }
 

@@ -42,6 +42,14 @@ test('a city that does not come within 12 s is reported, and the map goes on', a
   expect(reports).toEqual(['error Картата не отговаря. Опитай отново.', 'ready']);
 });
 
+test('a city that nobody has seen come is found after 12 s', async () => {
+  const {map, city, reports} = await watched();
+  city.painted = true;
+  map.triggerRepaint.mockClear();
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect([reports, map.triggerRepaint.mock.calls.length]).toEqual([['ready'], 1]);
+});
+
 test('a city that could not come without a connection has its time anew once there is one', async () => {
   const {watch, city, reports} = await watched();
   await vi.advanceTimersByTimeAsync(12_000);

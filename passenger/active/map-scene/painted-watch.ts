@@ -7,8 +7,8 @@ const DEGRADED_MS = 2500;
 const GESTURE_MS = 250;
 
 export interface PaintedWatch {
-  /** Reports the map as ready as soon as the city can be seen. */
-  publish(allowFullQuery?: boolean): void;
+  /** Reports the map as ready as soon as the city can be seen; answers whether it can. */
+  publish(allowFullQuery?: boolean): boolean;
   /** The connection is back: a city that did not come has its time anew. */
   reconnected(): void;
   stop(): void;
@@ -45,22 +45,20 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   };
 
   function reportSilence(): void {
-    if (!isCurrent() || scene.hasGeography()) return;
+    if (!isCurrent() || publish(true)) return;
     overdue = true;
     options.onStatus('error', 'Картата не отговаря. Опитай отново.');
   }
 
-  function publish(allowFullQuery = false): void {
-    if (!isCurrent()) return;
-    const known = geography.geographyAvailable;
-    if (!scene.hasGeography(allowFullQuery)) return;
+  function publish(allowFullQuery = false): boolean {
+    if (!isCurrent() || !scene.hasGeography(allowFullQuery)) return false;
     clearTimeout(silence);
     overdue = false;
-    if (!known) map.triggerRepaint(); // what waits for a painted city comes with that frame
-    if (geography.statusReady) return;
+    if (geography.statusReady) return true;
     geography.statusReady = true;
     options.onStatus('ready', '');
     if (isCurrent()) scene.readyShown();
+    return true;
   }
 
   /** One cheap look for each batch of tiles, until the city is there. */

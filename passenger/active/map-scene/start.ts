@@ -162,7 +162,7 @@ function dress({scene, isCurrent}: Start, {map, overview, detailed}: CreatedMap,
     onOpen(reason) {
       if (!isCurrent()) return;
       if (scene.development && element) element.dataset['regionalFirstFrame'] = reason;
-      painted.publish();
+      painted.publish(true); // the map may have come to rest behind it
     },
   });
 }

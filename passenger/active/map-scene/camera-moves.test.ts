@@ -93,7 +93,7 @@ test('where no map of either kind came up, moves settle and do nothing, again an
 });
 
 test('what is asked for during a start happens once there is a map, in that order', async () => {
-  const {scene, map} = await sceneOnFakeMap();
+  const {scene, map} = await sceneOnFakeMap({displayMode: '2d'});
   scene.loaded = false;
   let started = () => {};
   scene.ready = new Promise(resolve => {
@@ -101,12 +101,16 @@ test('what is asked for during a start happens once there is a map, in that orde
   });
   const arrival = scene.setCenter(HERE, 17);
   scene.fitBounds(route);
+  scene.setRoute(route);
+  scene.overview();
   expect(await settled(arrival)).toBe(false);
+  void scene.setDisplayMode('3d', {deferCamera: true});
   scene.loaded = true;
   started();
   await vi.advanceTimersByTimeAsync(0);
   expect(map.easeTo).toHaveBeenCalledTimes(1);
-  expect(map.fitBounds).toHaveBeenCalledTimes(1);
+  expect(map.fitBounds).toHaveBeenCalledTimes(2);
+  expect(map.fitBounds.mock.lastCall?.[1]).toMatchObject({pitch: 36}); // as the map looks by then
 });
 
 test('a framing leaves out what panels cover, whatever insets following has left on the map', async () => {

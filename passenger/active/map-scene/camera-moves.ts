@@ -155,13 +155,17 @@ export class CameraMoves {
 
   /** Frames the route, or else whatever places are known. */
   overview(): void {
-    const {route, car, content, rendering, displayMode} = this.#scene;
+    const {route, car, content, rendering, displayMode, loaded, flatMap} = this.#scene;
     const places: LatLng[] =
       route.coordinates.length > 1
         ? route.coordinates.map(([lng, lat]) => ({lng, lat}))
         : [car.pose, content.target, ...(content.points ?? [])].filter(place => validPosition(place));
     if (places.length === 0) return;
     this.#scene.stopFollow();
+    if (!loaded && !flatMap) {
+      void this.#started().then(started => started && this.overview()); // whose mode and places may be others by then
+      return;
+    }
     this.#scene.fitBounds(
       places.map(({lat, lng}) => [lat, lng]),
       {

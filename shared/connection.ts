@@ -8,10 +8,11 @@ export function whenReconnected(work: () => void, options: {signal?: AbortSignal
 
 /**
  * Settles with the next such news. Taken before something is asked for, it also tells whoever then loses that of a
- * connection that was back before the loss showed.
+ * connection that was back before the loss showed. With the `signal` nobody listens any more.
  */
-export function nextReconnection(): Promise<void> {
+export function nextReconnection(signal?: AbortSignal): Promise<void> {
   const heard = new AbortController();
+  signal?.addEventListener('abort', () => heard.abort());
   return new Promise<void>(resolve => whenReconnected(resolve, {signal: heard.signal})).then(() => heard.abort());
 }
 

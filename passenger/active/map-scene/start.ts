@@ -47,7 +47,7 @@ export async function startMap(
   let map: RendererMap | null = null;
   let watch: PaintedWatch | null = null;
   let reached = false;
-  const reconnection = nextReconnection();
+  const reconnection = nextReconnection(signal);
   const isCurrent = () => !signal.aborted && !scene.destroyed && scene.generation === generation && scene.map === map;
   const start: Start = {scene, signal, isCurrent};
 

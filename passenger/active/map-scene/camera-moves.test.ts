@@ -287,6 +287,16 @@ test('the way back to the car is one ease, and no follow frame jumps before its 
   expect(map.jumpTo).toHaveBeenCalledTimes(jumps + 1);
 });
 
+test('the way back to a known car never leads to the destination, however early it is asked for', async () => {
+  const {scene, map} = await following();
+  scene.setTarget({lat: 42.16, lng: 24.73});
+  scene.loaded = false;
+  scene.recenter();
+  scene.loaded = true;
+  await vi.advanceTimersByTimeAsync(0);
+  expect([scene.camera.follow, map.easeTo.mock.calls]).toEqual([true, []]);
+});
+
 test('the car has a place on the screen only while the map shows it', async () => {
   const {scene, map, container} = await following();
   Object.defineProperties(container, {clientWidth: {value: 390}, clientHeight: {value: 600}});

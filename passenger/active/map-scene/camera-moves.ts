@@ -96,7 +96,7 @@ export class CameraMoves {
     if (!view) return;
     const {center, ...look} = view;
     this.center = [center[1], center[0]];
-    this.view = look;
+    this.view = {...look, ...this.#unfinishedTurn()};
   }
 
   /** The display mode has changed between two maps: the next one opens as that mode looks. */
@@ -132,7 +132,7 @@ export class CameraMoves {
       const timing = this.cameraTransition('recenter', 800);
       this.own(timing.duration);
       map.easeTo({...frame, ...timing});
-    } else if (validPosition(content.target)) {
+    } else if (validPosition(content.target) && (loaded || !car.pose)) {
       // The camera keeps waiting for the car, which takes it from there.
       void this.#goTo([content.target.lat, content.target.lng], 17);
     }

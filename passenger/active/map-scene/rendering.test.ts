@@ -134,6 +134,18 @@ describe('between 2D and 3D', () => {
     expect(map.easeTo.mock.calls).toEqual([[expect.objectContaining({pitch: 0, bearing: 0})]]);
   });
 
+  test.each([
+    ['has not begun', 0],
+    ['is not over', 50],
+  ])('a map that is built anew while the turn %s opens turned', async (_, ms) => {
+    const {scene} = await open();
+    void scene.setDisplayMode('2d', {chunked: true});
+    await vi.advanceTimersByTimeAsync(ms);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    scene.retry();
+    expect(scene.camera.view).toMatchObject({pitch: 0, bearing: 0});
+  });
+
   test('the choice is stored only when it is one', async () => {
     const {scene} = await open();
     void scene.setDisplayMode('2d', {persist: false});

@@ -259,6 +259,7 @@ export class MapRendering {
     this.clearDisplayPitchLock();
     if (this.#switches) this.#switches++;
     this.#moving = 0;
+    if (this.#turnOwed) this.#scene.camera.turnKeptView();
     this.#turnOwed = false;
   }
 

@@ -96,7 +96,8 @@ export class CameraMoves {
     if (!view) return;
     const {center, ...look} = view;
     this.center = [center[1], center[0]];
-    this.view = {...look, ...this.#unfinishedTurn()};
+    this.view = look;
+    if (this.#isTurning) this.turnKeptView();
   }
 
   /** The display mode has changed between two maps: the next one opens as that mode looks. */
@@ -309,13 +310,17 @@ export class CameraMoves {
 
   /** A hand moves the map. A tilt that it has cut short is finished by the next screen, never under the hand. */
   handTakesOver(): void {
-    if (this.#turning && performance.now() < this.#turning.until) this.pitchBorrowed = true;
+    if (this.#isTurning) this.pitchBorrowed = true;
     this.#turning = null;
     this.#way = null;
   }
 
+  get #isTurning(): boolean {
+    return this.#turning !== null && performance.now() < this.#turning.until;
+  }
+
   #unfinishedTurn(): Partial<CameraTurn> {
-    return this.#turning && performance.now() < this.#turning.until ? this.#turning.to : {};
+    return (this.#isTurning && this.#turning?.to) || {};
   }
 
   /** Runs one command and settles at its end, at the latest half a second after its time. */

@@ -176,8 +176,8 @@ export class MapRendering {
     }
     if (scene.destroyed || scene.map !== map || this.displayMode !== mode) return undefined; // the report changed it
 
-    const seen = map !== null && scene.loaded && scene.isVisible();
-    if (changed && map) this.#limitPitch(map, mode, {seen, turns: !deferCamera});
+    const isSeen = () => scene.loaded && scene.isVisible();
+    if (changed && map) this.#limitPitch(map, mode, {seen: isSeen(), turns: !deferCamera});
     this.#turnOwed = !deferCamera && (changed || this.#turnOwed);
     const move = () => {
       if (!this.#turnOwed) return;
@@ -186,7 +186,7 @@ export class MapRendering {
         scene.camera.turnKeptView();
         return;
       }
-      if (seen) this.#moveCamera(map);
+      if (isSeen()) this.#moveCamera(map);
       else map.jumpTo({pitch: this.displayPitch(), ...(mode === '2d' && {bearing: 0})});
     };
     if (chunked && scene.loaded && map) {

@@ -160,13 +160,14 @@ function dropBootPreview() {
  * the passenger has zoomed in with two fingers and moves about in it.
  */
 function keepWindowInPlace() {
+  const {visualViewport: sight} = window;
   const settle = () => {
     const typing = document.activeElement?.matches('input, textarea, select');
-    const zoomed = (visualViewport?.scale ?? 1) > 1;
+    const zoomed = (sight?.scale ?? 1) > 1;
     if (!typing && !zoomed && (scrollX || scrollY)) scrollTo(0, 0);
   };
   addEventListener('scroll', settle, {passive: true});
-  visualViewport?.addEventListener('resize', settle); // zoomed out again
+  sight?.addEventListener('resize', settle); // zoomed out again
   addEventListener('focusout', () => requestAnimationFrame(settle));
 }
 

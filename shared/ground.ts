@@ -1,4 +1,4 @@
-import type {LatLng} from './records.ts';
+import type {LatLng, LatLngPair} from './records.ts';
 
 /** Of latitude, and of longitude at the equator. */
 export const METRES_PER_DEGREE = 111_320;
@@ -18,3 +18,7 @@ export function validPosition<Place extends Partial<LatLng>>(place: Place | null
   const {lat, lng} = place ?? {};
   return Number.isFinite(lat) && Number.isFinite(lng) && Math.abs(Number(lat)) <= 90 && Math.abs(Number(lng)) <= 180;
 }
+
+/** The same of a point in a line. */
+export const validPair = (point: unknown): point is LatLngPair =>
+  Array.isArray(point) && point.length === 2 && validPosition({lat: point[0], lng: point[1]});

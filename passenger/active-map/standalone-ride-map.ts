@@ -295,7 +295,7 @@ export class StandaloneRideMap {
     this.#status('route', approximate ? 'Пътният маршрут временно не е достъпен' : '');
     this.updateRoute();
     if (this.#connected) this.#status('connection');
-    if (!position) {
+    if (!validPosition(position)) {
       this.#status('gps', 'Очакваме позицията на автомобила');
       return;
     }

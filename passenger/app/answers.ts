@@ -1,3 +1,4 @@
+import {validPair, validPosition} from '../../shared/ground.ts';
 import type {
   Account,
   BookingPoint,
@@ -14,7 +15,10 @@ import type {
  * everything behind this can rely on the types of the records.
  */
 
-/** An `id` is a text or a number, a `pair` two numbers, and a list holds one shape. Members that no shape names stay as they are. */
+/**
+ * An `id` is a text or a number, a `pair` the latitude and longitude of a place, and a list holds one shape. Members that
+ * no shape names stay as they are.
+ */
 type Shape = 'string' | 'number' | 'boolean' | 'id' | 'pair' | [Shape] | {[member: string]: Shape};
 
 type Members = Record<string, unknown>;
@@ -25,8 +29,7 @@ const isObject = (value: unknown): value is Members =>
 /** The very value when nothing is wrong with it; undefined when it has another shape altogether. */
 export function fitted(value: unknown, shape: Shape): unknown {
   if (shape === 'id') return (typeof value === 'string' && value) || typeof value === 'number' ? value : undefined;
-  if (shape === 'pair')
-    return Array.isArray(value) && value.length === 2 && value.every(Number.isFinite) ? value : undefined;
+  if (shape === 'pair') return validPair(value) ? value : undefined;
   if (shape === 'number') return Number.isFinite(value) ? value : undefined;
   if (typeof shape === 'string') return typeof value === shape ? value : undefined;
   if (Array.isArray(shape)) {
@@ -44,7 +47,14 @@ export function fitted(value: unknown, shape: Shape): unknown {
     if (fit === undefined) delete result[name];
     else result[name] = fit;
   }
-  return result;
+  return placed(result);
+}
+
+/** A place off the earth is none, and neither is one coordinate alone. */
+function placed(members: Members): Members {
+  if (!('lat' in members || 'lng' in members) || validPosition(members)) return members;
+  const {lat: _, lng: __, ...rest} = members;
+  return rest;
 }
 
 const SPOT: Shape = {lat: 'number', lng: 'number'};

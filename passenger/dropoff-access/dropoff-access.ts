@@ -1,4 +1,4 @@
-import {METRES_PER_DEGREE} from '../../shared/ground.ts';
+import {METRES_PER_DEGREE, validPair, validPosition} from '../../shared/ground.ts';
 import type {BookingPoint, Estimate, LatLng, LatLngPair} from '../../shared/records.ts';
 
 /** A place to get out beside the destination, where the entrance itself cannot be driven up to. */
@@ -53,20 +53,13 @@ function offset([lat, lng]: LatLngPair, to: LatLngPair): Offset {
 const dot = (one: Offset, other: Offset) => one[0] * other[0] + one[1] * other[1];
 const distance = (from: LatLngPair, to: LatLngPair) => Math.hypot(...offset(from, to));
 
-function valid(point: unknown): point is LatLngPair {
-  if (!Array.isArray(point) || point.length !== 2 || !point.every(Number.isFinite)) return false;
-  return Math.abs(point[0]) <= 90 && Math.abs(point[1]) <= 180;
-}
-
-function pairOf(point: LatLng | null | undefined): LatLngPair | null {
-  const pair = [point?.lat, point?.lng];
-  return valid(pair) ? pair : null;
-}
+const pairOf = (point: LatLng | null | undefined): LatLngPair | null =>
+  validPosition(point) ? [point.lat, point.lng] : null;
 
 /** The route of a quote, when it follows real roads. */
 function roadRoute({approximate, route_geometry: line}: Estimate): LatLngPair[] | null {
   const whole = approximate === false && Array.isArray(line) && line.length >= 2 && line.length <= LONGEST_ROUTE;
-  return whole && line.every(valid) ? line : null;
+  return whole && line.every(validPair) ? line : null;
 }
 
 /** How far along the line it last comes within `tolerance` metres of the target, and how long the line is. */

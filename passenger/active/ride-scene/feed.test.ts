@@ -154,6 +154,15 @@ describe('a snapshot', () => {
     expect(heard('eta')).toEqual([[null, null]]);
   });
 
+  test('that places the car off the earth tells of none', async () => {
+    const position = fixAt({...CAR, lng: 1e300});
+    const {scene, heard} = await rideScene({snapshot: () => snapshotOf({position})});
+    scene.setRide(rideRecord());
+    await pass(50);
+    expect(scene.car.pose).toBeNull();
+    expect(heard('status')).toContainEqual(['gps', 'Очакваме позицията на автомобила']);
+  });
+
   test('that does not come within 15 s has failed, and its late answer changes nothing', async () => {
     const answers: ((snapshot: NavigationSnapshot) => void)[] = [];
     const {scene, requests, heard} = await rideScene({snapshot: () => new Promise(resolve => answers.push(resolve))});

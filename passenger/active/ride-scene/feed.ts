@@ -399,7 +399,7 @@ export class RideFeed {
     const verified = assignment && connected && route?.approximate === false && traffic?.provider === 'tomtom_orbis';
     scene.setTraffic(ride.status !== 'assigned' || verified ? traffic : null);
 
-    if (position) {
+    if (validPosition(position)) {
       const {driver_id, assigned_at} = assignment ?? {};
       const ours = assignment ? {driver_id, assigned_at} : {};
       const fix = {...position, ...ours, ride_id: id, eta_s: eta_s ?? null, eta_approximate: eta_approximate === true};

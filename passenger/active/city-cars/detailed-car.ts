@@ -5,42 +5,52 @@ const RETRY = 30_000; // ms
 
 /**
  * A detailed mesh that close views put in place of the compact car. It is asked for in every frame that wants it; a
- * failure keeps the compact car and is tried again later. Whoever drops this object drops a load on its way, too.
+ * failure keeps the compact car, and a later frame is asked for to try again. Whoever drops this object drops a load on its
+ * way, too.
  */
 export class DetailedCar {
   readonly #load: () => Promise<FleetMesh>;
-  readonly #arrived: () => void;
+  readonly #repaint: () => void;
   #mesh: FleetMesh | null = null;
   #loading = false;
-  #retryAt = 0;
+  /** Runs after a failure. */
+  #retry: ReturnType<typeof setTimeout> | undefined;
   batch: CarBatch | null = null;
 
-  constructor(load: () => Promise<FleetMesh>, arrived: () => void) {
+  constructor(load: () => Promise<FleetMesh>, repaint: () => void) {
     this.#load = load;
-    this.#arrived = arrived;
+    this.#repaint = repaint;
   }
 
-  async request(now: number): Promise<void> {
-    if (this.#mesh || this.#loading || now < this.#retryAt) return;
+  async request(): Promise<void> {
+    if (this.#mesh || this.#loading || this.#retry) return;
     this.#loading = true;
     try {
       this.#mesh = await this.#load();
-      this.#arrived();
+      this.#repaint();
     } catch {
-      this.#retryAt = performance.now() + RETRY;
+      this.#tryLater();
     } finally {
       this.#loading = false;
     }
   }
 
   /** Sends a mesh that is there to the graphics card. */
-  build(gl: WebGL2RenderingContext, cars: WebGLBuffer, now: number): void {
-    if (!this.#mesh || this.batch || now < this.#retryAt) return;
+  build(gl: WebGL2RenderingContext, cars: WebGLBuffer): void {
+    if (!this.#mesh || this.batch || this.#retry) return;
     this.batch = createBatch(gl, this.#mesh, cars);
-    if (!this.batch) this.#retryAt = now + RETRY;
+    if (!this.batch) this.#tryLater();
+  }
+
+  #tryLater(): void {
+    this.#retry = setTimeout(() => {
+      this.#retry = undefined;
+      this.#repaint();
+    }, RETRY);
   }
 
   dispose(gl: WebGL2RenderingContext): void {
+    clearTimeout(this.#retry);
     deleteBatch(gl, this.batch);
     this.batch = null;
   }

@@ -8,7 +8,7 @@ const fleetDetail = vi.hoisted(() => vi.fn<(model: string) => Promise<FleetMesh>
 vi.mock('../vehicle/vehicle-layers.ts', () => ({fleetDetail}));
 
 beforeEach(() => {
-  vi.useFakeTimers({toFake: ['performance']});
+  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
   fleetDetail.mockReset().mockImplementation(async model => ({
     vertices: new Float32Array(30),
     indices: new Uint16Array(model.includes('ioniq') ? 30 : 60),
@@ -101,7 +101,7 @@ function open(options: Partial<SceneLayerOptions> = {}, context = recordingConte
     },
   };
 }
-const loaded = () => new Promise(resolve => setTimeout(resolve));
+const loaded = () => new Promise(resolve => setImmediate(resolve));
 
 test('only what changed is sent, and the passenger keeps their place behind the free cars', () => {
   const {layer, view, draw} = open();
@@ -165,12 +165,17 @@ test('at night one draw more lights the road before every car', () => {
   ]);
 });
 
-test('a model that could not be had is tried again half a minute later', async () => {
+test('a model that could not be had is tried again half a minute later, also on a still map', async () => {
   fleetDetail.mockRejectedValueOnce(new Error('Offline'));
-  const {view, draw} = open();
+  const {map, view, draw} = open();
   view.zoom = 18;
-  for (const wait of [0, 29_000, 2000, 0]) {
+  for (const [wait, repaints] of [
+    [0, 0],
+    [29_000, 0],
+    [1000, 1],
+  ] as const) {
     vi.advanceTimersByTime(wait);
+    expect(map.triggerRepaint).toHaveBeenCalledTimes(repaints);
     draw();
     await loaded();
   }

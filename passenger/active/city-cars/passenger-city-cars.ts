@@ -97,7 +97,6 @@ export function passengerCityCars({
 
   /** Fetches and builds the detailed meshes that this view wants; tells whether it wants any. */
   function prepareDetail(gl: WebGL2RenderingContext, cars: WebGLBuffer, free: number, hasOwn: boolean, zoom: number) {
-    const now = performance.now();
     const budget = getQuality() === 'low' ? DETAILED.low : DETAILED.others;
     const crowded = free + (hasOwn ? 1 : 0) > budget;
     close = zoom >= (close ? CLOSE.until : CLOSE.from);
@@ -112,11 +111,11 @@ export function passengerCityCars({
     }
     const ownModel = hasOwn ? ownDetail?.car : null;
     if (wanted && (!ownModel || (free > 0 && focus === -1))) {
-      void fleetDetail.car.request(now);
-      fleetDetail.car.build(gl, cars, now);
+      void fleetDetail.car.request();
+      fleetDetail.car.build(gl, cars);
     }
-    if (ownModel && (wanted || zoom >= OWN_DETAIL_ZOOM)) void ownModel.request(now);
-    if (ownModel && wanted) ownModel.build(gl, cars, now);
+    if (ownModel && (wanted || zoom >= OWN_DETAIL_ZOOM)) void ownModel.request();
+    if (ownModel && wanted) ownModel.build(gl, cars);
     return wanted;
   }
 

@@ -263,6 +263,7 @@ export class SceneAppearance {
   suspend(): void {
     clearTimeout(this.#daylightTimer);
     this.#daylightTimer = undefined;
+    this.#nextDaylight = 0; // the phone may sleep into the night, and its clock for frames with it
   }
 }
 

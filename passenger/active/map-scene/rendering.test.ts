@@ -192,6 +192,20 @@ describe('measured load', () => {
 });
 
 describe('on every frame', () => {
+  test('the lamps know the hour as soon as the map is seen again', async () => {
+    vi.setSystemTime('2026-06-21T10:00:00Z');
+    const {scene} = await open({theme: 'dark'});
+    scene.look.syncPassengerDetail();
+    expect(scene.look.passengerLampDaylight()).toBe(1);
+    scene.setCovered(true);
+    vi.setSystemTime('2026-06-21T23:00:00Z'); // the clock of frames stood still
+    scene.setCovered(false);
+    scene.look.syncPassengerDetail();
+    await vi.advanceTimersByTimeAsync(2400);
+    scene.look.syncPassengerDetail();
+    expect(scene.look.passengerLampDaylight()).toBe(0);
+  });
+
   test('an unchanged view writes nothing, and another theme is there in one step', async () => {
     const {scene, map} = await open({theme: 'dark'});
     const paints = vi.spyOn(scene.route, 'applyRouteMaterial');

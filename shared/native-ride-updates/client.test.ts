@@ -262,6 +262,26 @@ test('a lease is renewed in its last minute, and kept when that fails', async ()
   expect(client.snapshot().status).toBe('expired');
 });
 
+test.each([
+  ['was set back', HOUR],
+  ['was set forward', -HOUR],
+])('a lease lasts as long as the service means it after the phone’s clock %s', async (_, ahead) => {
+  phone.ahead = ahead;
+  const client = await enabled();
+  await phone.pass(30 * 60_000 - 1);
+  expect(client.snapshot().status).toBe('enabled');
+  await phone.pass(1);
+  expect(client.snapshot().status).toBe('expired');
+});
+
+test('a lease ends on time also after a sleep', async () => {
+  const client = await enabled();
+  phone.sleep(20 * 60_000);
+  client.check();
+  await phone.pass(10 * 60_000);
+  expect(client.snapshot().status).toBe('expired');
+});
+
 test('what the passenger switched off stays off for this ride, also after a reload', async () => {
   const client = await enabled();
   client.disable();

@@ -1,4 +1,5 @@
 import type {ApiClient} from '../lib/api-client.ts';
+import {serviceNow} from '../service-clock.ts';
 import {steadyNow} from '../steady-clock.ts';
 import {
   capabilityOf,
@@ -79,7 +80,10 @@ interface Options {
   isVisible?: () => boolean;
   onState?: (state: NativeRideUpdateState) => void;
   storage?: Storage | null;
+  /** For pauses. */
   now?: () => number;
+  /** For the end of a lease, which the service has dated. */
+  serviceTime?: () => number;
   uuid?: () => string;
   schedule?: (work: () => void, ms: number) => unknown;
   cancel?: (timer: never) => void;
@@ -111,6 +115,7 @@ export function create({
   onState = () => {},
   storage = null,
   now = steadyNow,
+  serviceTime = serviceNow,
   uuid = requestUUID,
   schedule = (work, ms) => setTimeout(work, ms),
   cancel = timer => clearTimeout(timer),
@@ -199,10 +204,14 @@ export function create({
     return acknowledged ? 'enabled' : 'pending';
   }
 
+  /** Milliseconds until it ends. */
+  const lifeOf = ({expiresAt}: RideUpdatePointer) => expiresAt - serviceTime();
+
   function arm(): void {
     if (!held) return;
-    const {expiresAt, startedAt, acknowledged} = held;
-    watch.set(!owned || acknowledged ? expiresAt : Math.min(expiresAt, startedAt + WAIT.service + 1));
+    const {startedAt, acknowledged} = held;
+    const end = now() + lifeOf(held);
+    watch.set(!owned || acknowledged ? end : Math.min(end, startedAt + WAIT.service + 1));
   }
 
   /** Ends whatever there is. A service that runs another page's lease is left alone. */
@@ -232,7 +241,7 @@ export function create({
     const {context, base, key, able} = present();
     const leased = held !== null || asking !== null;
 
-    if (held && held.expiresAt <= now()) return end('expired');
+    if (held && lifeOf(held) <= 0) return end('expired');
     if (!able) {
       const same = held?.base === base && (context.hydrated !== true || held?.key === key);
       if (held && same && getBridge && !ready && bridgeMayReturn(held)) return false;
@@ -276,8 +285,8 @@ export function create({
   }
 
   /** A shell takes its bridge away while it loads a page, and brings it back. */
-  function bridgeMayReturn({expiresAt}: RideUpdatePointer): boolean {
-    const due = bridgeGap.due ?? Math.min(expiresAt, now() + WAIT.bridge);
+  function bridgeMayReturn(lease: RideUpdatePointer): boolean {
+    const due = bridgeGap.due ?? now() + Math.min(lifeOf(lease), WAIT.bridge);
     bridgeGap.set(due);
     return now() < due;
   }
@@ -296,7 +305,7 @@ export function create({
   }
 
   function watchOver(lease: RideUpdatePointer, able: NativeRideUpdateCapability): boolean {
-    const {acknowledged, status, startedAt, expiresAt} = lease;
+    const {acknowledged, status, startedAt} = lease;
     if (!acknowledged && now() - startedAt > WAIT.service) return end('failed');
     if (appRole === 'driver' && able.driver_gps_active !== true) return end('gps_required');
     if (acknowledged && able.running === true && !runs(able, lease)) return end('ready', undefined, false);
@@ -305,7 +314,7 @@ export function create({
     arm();
     const shown = statusOf(lease);
     if (shown !== last) publish(shown);
-    const due = status === 'active' && expiresAt - now() < WAIT.renewal && now() >= retryAt;
+    const due = status === 'active' && lifeOf(lease) < WAIT.renewal && now() >= retryAt;
     if (due && !asking && isVisible() && able.notification_permission === 'granted') void enroll(true);
     return isActive();
   }
@@ -345,7 +354,7 @@ export function create({
         revoke(leaseId, base);
         return false;
       }
-      const lease = leaseFrom(answer, {appRole, origin, context, now: now()});
+      const lease = leaseFrom(answer, {appRole, origin, context, now: serviceTime()});
       const requestId = uuid();
       if (!lease) throw new Error(UNCONFIRMED);
       if (!isUUID(requestId)) throw new Error(UNCONNECTED);
@@ -418,7 +427,7 @@ export function create({
     const ends = ENDS.get(status);
     if (!ends && !runs(able, lease)) return;
 
-    if (lease.expiresAt <= now()) retire('expired');
+    if (lifeOf(lease) <= 0) retire('expired');
     else if (ends) retire(ends, message);
     else if (status === 'starting') publish('pending');
     else if (status === 'offline' || (status === 'active' && able.acknowledged === true)) {

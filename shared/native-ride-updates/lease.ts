@@ -63,7 +63,7 @@ export interface RideUpdatePointer {
   base: string;
   requestId: string;
   leaseId: Id;
-  /** ms since the epoch */
+  /** ms since the epoch, by the service's clock */
   expiresAt: number;
   installationId: string;
   consented: true;

@@ -38,6 +38,8 @@ export function createPhone(context: Partial<NativeRideUpdateContext> = {}) {
 
   const phone = {
     now: () => clock,
+    /** Milliseconds by which the page's own count of time is ahead of the service's clock. */
+    ahead: 0,
     memory,
     service,
     /** null while the shell has none. */
@@ -67,7 +69,7 @@ export function createPhone(context: Partial<NativeRideUpdateContext> = {}) {
       origin: ORIGIN,
       poll_path: '/api/native-updates/state',
       revoke_path: '/api/native-updates/revoke',
-      expires_at: new Date(clock + 30 * MINUTE).toISOString(),
+      expires_at: new Date(clock - phone.ahead + 30 * MINUTE).toISOString(),
       poll_after_ms: 3000,
       ride_id: phone.context.rideId,
       ...change,
@@ -93,6 +95,7 @@ export function createPhone(context: Partial<NativeRideUpdateContext> = {}) {
         onState: ({status, message}) => phone.states.push(message ? `${status}: ${message}` : status),
         storage,
         now: phone.now,
+        serviceTime: () => clock - phone.ahead,
         schedule(work, ms) {
           timers.set(++made, {at: clock + ms, work});
           return made;
@@ -113,6 +116,12 @@ export function createPhone(context: Partial<NativeRideUpdateContext> = {}) {
         next[1].work();
       }
       clock = until;
+    },
+
+    /** The page stands still with its timers, and its clock goes on. */
+    sleep(ms: number) {
+      clock += ms;
+      for (const timer of timers.values()) timer.at += ms;
     },
 
     /** The service reports, as the shell passes it on. */

@@ -4,13 +4,13 @@ export interface Timers {
   cancel(timer: never): void;
 }
 
-/** Rings at one moment; setting the same moment again changes nothing. */
+/** Rings at one moment, once. Timers stand still while the phone sleeps, so setting that moment again measures anew. */
 export function createAlarm({now, schedule, cancel}: Timers, ring: () => void) {
   const alarm = {due: null as number | null, set, stop};
   let timer: unknown;
 
   function set(moment: number): void {
-    if (moment === alarm.due) return;
+    if (moment === alarm.due && moment <= now()) return; // it has rung
     stop();
     alarm.due = moment;
     wait(moment);

@@ -9,7 +9,7 @@ import {booking, shell} from '../state.ts';
 import {currentRide, scheduledRides} from './known-rides.ts';
 import {openRide, ride, tellRides, visible} from './ride.fixture.ts';
 import {renderRide} from './ride-status.ts';
-import {checkRides, listenToOtherTabs, refreshCurrentRide} from './server-rides.ts';
+import {checkRides, follow, listenToOtherTabs, refreshCurrentRide} from './server-rides.ts';
 
 let page: ReturnType<typeof openRide>;
 
@@ -47,6 +47,19 @@ test('a reading that fails says so on the ride’s line, and is tried again unti
   await tellRides(page, [assigned({status: 'completed', version: 5})]);
   expect([visible(), line.mock.calls.length]).toEqual(['s-rate', 1]);
   delete scope.activeRideConnection;
+});
+
+test('a ride that is followed after the phone has slept is read soon, whatever was put off before', async () => {
+  void checkRides();
+  for (const pause of [2000, 4000, 8000, 16_000, 0]) {
+    await page.request('/api/rides/active').refuse();
+    await vi.advanceTimersByTimeAsync(pause);
+  }
+  const before = asked();
+  vi.setSystemTime(Date.now() + 600_000); // timers stood still
+  follow('r2');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked()).toBe(before + 1);
 });
 
 type Overtaken = [string, (page: ReturnType<typeof openRide>) => unknown];

@@ -75,8 +75,9 @@ async function readUntilSure(mine: Check): Promise<boolean> {
   return mine.session();
 }
 
+/** The earliest wish counts, by the clock of the timers, which stand still while the phone sleeps. */
 function checkLater(wait: number): void {
-  const due = steadyNow() + wait;
+  const due = performance.now() + wait;
   const {bootGeneration: boot} = shell;
   if (next?.boot === boot && next.due <= due) return;
   clearTimeout(next?.timer);

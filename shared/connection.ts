@@ -1,4 +1,4 @@
-/** Both say that the service can be reached again after it could not: its own health check, and the line for live events. */
+/** Both say that the service can be reached, which may not have been so before: its health check, and the line for live events. */
 export const RECONNECTED = {service: 'ostrel-connection-restored', live: 'passenger-live-again'};
 
 /** Runs the work each time the service can be reached again, by whichever way that shows. */

@@ -46,6 +46,18 @@ test.each([
   expect(moving.pose).toEqual({...north(20), heading: 0});
 });
 
+test('a car that has arrived stands still, however often its place is told again', async () => {
+  const {scene, car: moving} = await car([{...START, ts: 0}]);
+  for (let heading = 7; heading < 360; heading += 31) {
+    const there = {lat: START.lat + heading / 1e6, lng: START.lng - heading / 7e6, heading: heading + 0.1};
+    const ts = heading * 1000;
+    scene.setPose({...there, ts});
+    await travelMs(moving);
+    scene.setPose({...there, ts: ts + 4000});
+    expect(moving.animation).toBe(0);
+  }
+});
+
 test('fixes that are old, unreadable or nowhere change nothing', async () => {
   const {scene, car: still} = await car([{...START, ts: 5000}]);
   const useless: PoseFix[] = [

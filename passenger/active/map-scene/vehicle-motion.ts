@@ -184,7 +184,8 @@ export class VehicleMotion {
       const turn = Math.max(0, now - previous) * TURN;
       previous = now;
       const t = deadline > started ? Math.min(1, Math.max(0, (now - started) / (deadline - started))) : 1;
-      const next = along?.(t) ?? interpolatePose(start, target, t);
+      // At the target itself: a rounding beside it, every further fix of a car that stands would move it again.
+      const next = t === 1 ? target : (along?.(t) ?? interpolatePose(start, target, t));
       this.pose = along && this.pose ? {...next, heading: turned(this.pose.heading, next.heading, turn)} : next;
       const last = t === 1 && this.pose.heading === next.heading;
 

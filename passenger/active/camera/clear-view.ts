@@ -1,6 +1,6 @@
 import {clamp} from '../../../shared/clamp.ts';
 import type {CameraFrame, Insets, LatLng, LatLngPair, ScreenPoint} from '../types.ts';
-import {focalLength, groundOffset, metreScale, seenFrom} from './ground-fit.ts';
+import {focalLength, groundOffset, metreScale, type PitchLimit, seenFrom} from './ground-fit.ts';
 
 /*
  * Controls lie over the map, and not only along its edges. What the passenger looks for must be seen beside them. All in
@@ -26,6 +26,7 @@ export interface ClearView {
   /** Where the map itself is seen, and what covers parts of it. */
   bounds: Box;
   covers: readonly Box[];
+  pitchLimit: PitchLimit;
 }
 
 const WIDEST = 2.5; // zoom levels that a view may open for its marks
@@ -53,6 +54,12 @@ function boxesOf(frame: CameraFrame, marks: readonly Mark[], view: ClearView): B
     const {x, y} = drawnAt(frame, place, view);
     return {left: x - reach.left, top: y - reach.top, right: x + reach.right, bottom: y + reach.bottom};
   });
+}
+
+/** The frame from further up, where the map lies as flat as it has to. */
+export function openedFrame(frame: CameraFrame, out: number, pitchLimit: PitchLimit): CameraFrame {
+  const zoom = frame.zoom - out;
+  return {...frame, zoom, pitch: Math.min(frame.pitch, pitchLimit(zoom))};
 }
 
 const NOTHING = 0.01;
@@ -108,7 +115,7 @@ export function wayIntoView(
   view: ClearView,
 ): (ScreenPoint & {out: number}) | null {
   const wayAt = (out: number) => {
-    const way = shortestWay(boxesOf({...frame, zoom: frame.zoom - out}, marks, view), view);
+    const way = shortestWay(boxesOf(openedFrame(frame, out, view.pitchLimit), marks, view), view);
     return way && {...way, out};
   };
   const unopened = wayAt(0);

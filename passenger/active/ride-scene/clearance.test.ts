@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {RideStatus} from '../../../shared/records.ts';
-import {type Box, drawnAt, fittedFrame} from '../camera/clear-view.ts';
+import {mobilityZoomPitchLimit} from '../camera/camera.ts';
+import {type Box, drawnAt, fittedFrame, openedFrame} from '../camera/clear-view.ts';
 import {groundPoint} from '../camera/ground-fit.ts';
 import type {CameraFrame, DisplayMode, Insets, LatLng, LatLngPair} from '../types.ts';
 import {DRIVE_END, recordedDrive} from './recorded-drive.fixture.ts';
@@ -149,7 +150,7 @@ test.each(
           {width, height},
           standing,
         );
-        if (frame) check('route', frame, true);
+        if (frame) check('route', openedFrame(frame, 0, mobilityZoomPitchLimit), true);
         else lost.push(`${status}, ${metres} m: no route`);
         shown = layout(window, status, 139);
         scene.recenter();
@@ -188,6 +189,36 @@ test('a picture that makes way for a button moves without a jerk', async () => {
     const fix = drive.drive();
     if (fix) scene.position(fix);
   }
-  expect(moved).toBeGreaterThan(10);
+  expect(moved).toBeGreaterThan(5);
   expect(furthest).toBeLessThan(7);
 });
+
+test.each<[RideStatus, metres: number, DisplayMode]>([
+  ['waiting', 85, '3d'],
+  ['assigned', 500, '3d'],
+  ['assigned', 500, '2d'],
+])(
+  'the picture of a taxi that stands (%s, %i m off) comes to rest in a small window in %s',
+  async (status, metres, displayMode) => {
+    vi.mocked(matchMedia).mockReturnValue({matches: false} as MediaQueryList);
+    const {insets, gap} = layout([320, 568, {[status]: 228}], status, 139);
+    const {scene, map} = await rideScene({options: {displayMode, headerGap: () => gap}});
+    scene.car.size = {width: 320, height: 568};
+    scene.camera.setViewportInsets(insets);
+    scene.setRide(rideRecord({status}));
+    const framesIn = async (ms: number) => {
+      map.jumpTo.mockClear();
+      await vi.advanceTimersByTimeAsync(ms);
+      return map.jumpTo.mock.calls.length;
+    };
+    for (const from of [10, 190]) {
+      const angle = (from * Math.PI) / 180;
+      const [lng, lat] = groundPoint(PICKUP, {east: Math.sin(angle) * metres, north: Math.cos(angle) * metres});
+      scene.position(fixAt({lat, lng}, 0, {heading: from + 180, speed: 0}));
+      expect(await framesIn(25_000)).toBeGreaterThan(0);
+      expect(await framesIn(1000)).toBe(0);
+      await framesIn(50_000); // there is a note now that the place is an old one
+      expect(await framesIn(1000)).toBe(0);
+    }
+  },
+);

@@ -1,6 +1,7 @@
 import {validPosition} from '../../../shared/ground.ts';
-import {type ClearView, type Mark, movedPicture, wayIntoView} from '../camera/clear-view.ts';
-import {metreScale} from '../camera/ground-fit.ts';
+import {mobilityZoomPitchLimit} from '../camera/camera.ts';
+import {type ClearView, type Mark, movedPicture, openedFrame, wayIntoView} from '../camera/clear-view.ts';
+import {metreScale, type PitchLimit} from '../camera/ground-fit.ts';
 import type {CameraFrame, LatLng, ScreenPoint} from '../types.ts';
 import type {Scene} from './scene.ts';
 
@@ -33,6 +34,14 @@ export class Clearance {
     return this.#scene.route.presentationStale ? NOTE : 0;
   }
 
+  /** The most that the map tilts at a zoom. */
+  get pitchLimit(): PitchLimit {
+    const {rendering} = this.#scene;
+    const cityOverview = rendering.cityOverview();
+    if (!rendering.nativeSpatialEnabled()) return () => Number.POSITIVE_INFINITY;
+    return zoom => mobilityZoomPitchLimit(zoom, cityOverview);
+  }
+
   /** What lies over the map. The lower buttons keep to the panel's edge, wherever that is. */
   view(): ClearView | null {
     const {camera, car, options} = this.#scene;
@@ -58,27 +67,30 @@ export class Clearance {
         {left, top: tools, right: insets.left + TOOLS + AIR, bottom: height},
         {left: width - insets.right - TOUCH - AIR, top: tools, right: width, bottom: height},
       ],
+      pitchLimit: this.pitchLimit,
     };
   }
 
-  /** The car as it is drawn at a zoom, and the flag where it belongs into the view. */
-  marks(car: LatLng, zoom: number, withFlag: boolean): Mark[] {
-    const {content} = this.#scene;
-    const length = CAR.metres * this.#scene.passengerVehicleScale() * metreScale(zoom, car.lat);
+  /**
+   * The car as it is drawn at a zoom, and the flag where it belongs into the view. A car that is enlarged from afar stays
+   * within the least reach: what the map shows at the moment has no say in what it should show.
+   */
+  marks(place: LatLng, zoom: number, withFlag: boolean): Mark[] {
+    const {content, car} = this.#scene;
+    const length = CAR.metres * car.passengerVehicleScale() * metreScale(zoom, place.lat);
     const reach = Math.min(CAR.most, Math.max(CAR.least, length));
-    const marks = [{place: car, reach: {top: reach, bottom: reach, left: reach, right: reach}}];
+    const marks = [{place, reach: {top: reach, bottom: reach, left: reach, right: reach}}];
     if (withFlag && validPosition(content.target)) marks.push({place: content.target, reach: FLAG});
     return marks;
   }
 
-  /** The frame, opened as far as car and flag need, and the way that its picture has to move. */
+  /** The frame as the map can show it, opened as far as car and flag need, and the way that its picture has to move. */
   resolve(frame: CameraFrame, car: LatLng, withFlag: boolean): {frame: CameraFrame; aside: ScreenPoint} {
     const view = this.view();
     const marks = this.marks(car, frame.zoom, withFlag);
     const way = view && (wayIntoView(frame, marks, view) ?? wayIntoView(frame, marks.slice(0, 1), view));
-    if (!way) return {frame, aside: {x: 0, y: 0}};
-    const {x, y, out} = way;
-    return {frame: out > 0 ? {...frame, zoom: frame.zoom - out} : frame, aside: {x, y}};
+    const {x, y, out} = way ?? {x: 0, y: 0, out: 0};
+    return {frame: openedFrame(frame, out, this.pitchLimit), aside: {x, y}};
   }
 
   /** Somebody else leads the camera to the moved picture. */

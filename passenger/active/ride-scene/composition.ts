@@ -4,7 +4,6 @@ import {
   blendCameraFrames,
   type CameraState,
   type FollowContext,
-  mobilityZoomPitchLimit,
   passengerFollowCamera,
   rideCameraState,
   wrappedDifference,
@@ -196,7 +195,7 @@ export class RideComposition {
 
   /** Car, road and pickup, as far as they belong into the view. */
   #frame(pose: VehiclePose): {frame: CameraFrame; framing: string; far: number; withFlag: boolean} {
-    const {car, camera, clearance, content, rendering, ride, mode, quality, displayMode, options} = this.#scene;
+    const {car, camera, clearance, content, ride, mode, quality, displayMode, options} = this.#scene;
     const {width, height} = car.size;
     const near = this.hasNearVehicle();
     const {context, state} = this.#rendered ?? this.#measured ?? {};
@@ -222,15 +221,12 @@ export class RideComposition {
     const distance = this.targetDistance(pose);
     const together = room ? smoothUnit((height - room.top - room.bottom - PAIR.from) / (PAIR.to - PAIR.from)) : 1;
     if (near && together > 0 && ride?.status === 'assigned') {
-      const cityOverview = rendering.cityOverview();
       const approach = {
         ...pair,
         route: this.#approachRoute,
         routeCount: this.#approachRouteCount,
         maxPitch: flat ? 0 : low ? follow.pitch : Number.POSITIVE_INFINITY,
-        pitchLimit: rendering.nativeSpatialEnabled()
-          ? (zoom: number) => mobilityZoomPitchLimit(zoom, cityOverview)
-          : null,
+        pitchLimit: clearance.pitchLimit,
         minZoom: low ? PASSENGER_APPROACH_OVERVIEW.lowMinZoom : PASSENGER_APPROACH_OVERVIEW.minZoom,
       };
       const {options = follow, framing = 'follow', far = 0} = passengerApproachCamera(approach) ?? {};

@@ -1,12 +1,13 @@
 import {vi} from 'vitest';
 import type {NavigationSnapshot, RideRecord} from '../../../shared/records.ts';
+import {mobilityZoomCamera} from '../camera/camera.ts';
 import type {CityParts} from '../map-scene/city-parts.ts';
 import {FakeMap} from '../map-scene/renderer.fixture.ts';
 import type {CameraFrame, LatLng, LngLat, RendererMap, RideSceneOptions} from '../types.ts';
 import type {RideParts} from './ride-parts.ts';
 import {Scene} from './scene.ts';
 
-/** A map that really has a camera: jumps arrive at once, eases over their time. */
+/** A map that really has a camera: jumps arrive at once, eases over their time, and from afar it lies flatter. */
 class CameraMap extends FakeMap {
   camera: CameraFrame = {
     center: [24.75, 42.14],
@@ -15,6 +16,7 @@ class CameraMap extends FakeMap {
     pitch: 0,
     padding: {top: 0, bottom: 0, left: 0, right: 0},
   };
+  readonly #zoomCamera = mobilityZoomCamera();
   #ease = 0;
 
   override getZoom = () => this.camera.zoom;
@@ -25,7 +27,7 @@ class CameraMap extends FakeMap {
   override isMoving = () => this.#ease !== 0;
   override jumpTo = vi.fn((frame: Partial<CameraFrame>) => {
     this.#cancel();
-    this.camera = {...this.camera, ...frame};
+    this.#look({...this.camera, ...frame});
   });
   override easeTo = vi.fn(({duration = 500, ...to}: Partial<CameraFrame> & {duration?: number}) => {
     this.#cancel();
@@ -36,19 +38,23 @@ class CameraMap extends FakeMap {
       const t = duration > 0 ? Math.min(1, (performance.now() - start) / duration) : 1;
       const center: LngLat = [mix(from.center[0], to.center?.[0], t), mix(from.center[1], to.center?.[1], t)];
       const turn = ((((to.bearing ?? from.bearing) - from.bearing + 180) % 360) + 360) % 360;
-      this.camera = {
+      this.#look({
         center,
         bearing: from.bearing + (turn - 180) * t,
         zoom: mix(from.zoom, to.zoom, t),
         pitch: mix(from.pitch, to.pitch, t),
         padding: t === 1 ? (to.padding ?? from.padding) : from.padding,
-      };
+      });
       this.#ease = t < 1 ? requestAnimationFrame(step) : 0;
       if (t === 1) this.fire('moveend');
     };
     step();
   });
   override stop = vi.fn(() => this.#cancel());
+
+  #look(frame: CameraFrame) {
+    this.camera = {...frame, ...this.#zoomCamera.update(frame)};
+  }
 
   #cancel() {
     if (!this.#ease) return;

@@ -201,9 +201,9 @@ export class SceneAppearance {
     this.#keepMoving(map, false);
   }
 
-  /** Only a clock that runs asks for another frame. */
+  /** Only a clock that runs asks for another frame; in the light theme no lamp follows the sun. */
   #keepMoving(map: RendererMap, detailMoving: boolean): void {
-    const moving = detailMoving || this.#daylight.moving;
+    const moving = detailMoving || (this.#daylight.moving && this.theme === 'dark');
     if (moving && this.#scene.isVisible()) map.triggerRepaint();
   }
 

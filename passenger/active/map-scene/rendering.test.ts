@@ -206,6 +206,20 @@ describe('on every frame', () => {
     expect(scene.look.passengerLampDaylight()).toBe(0);
   });
 
+  test.each([
+    ['dark', 1],
+    ['light', 0],
+  ] as const)('while the sun rises, a still map draws on in the %s theme: %i', async (theme, frames) => {
+    vi.setSystemTime('2026-06-21T03:30:00Z');
+    const {scene, map} = await open({theme});
+    scene.look.syncPassengerDetail();
+    vi.setSystemTime(Date.now() + 600_000);
+    await vi.advanceTimersByTimeAsync(60_000);
+    map.triggerRepaint.mockClear();
+    scene.look.syncPassengerDetail();
+    expect(map.triggerRepaint).toHaveBeenCalledTimes(frames);
+  });
+
   test('an unchanged view writes nothing, and another theme is there in one step', async () => {
     const {scene, map} = await open({theme: 'dark'});
     const paints = vi.spyOn(scene.route, 'applyRouteMaterial');

@@ -1,5 +1,6 @@
 import type {Feature} from 'geojson';
 import type {MapSourceDataEvent} from 'maplibre-gl';
+import {clamp, smoothUnit} from '../../../shared/clamp.ts';
 import {validPosition} from '../../../shared/ground.ts';
 import {wrappedDifference} from '../camera/camera.ts';
 import type {PassengerCameraCorridor} from '../camera/camera-corridor.ts';
@@ -13,6 +14,11 @@ const OVERRIDES = 'building-overrides';
 const SETTLE_MS = 600; // from the first new building until the camera looks again
 const AROUND = 140; // m around the car in which buildings matter while the view is wide
 const TALL = 120; // px that they may stand above it
+/**
+ * Degrees from the line behind the car. A view far aside looks for something else than the way ahead: houses turn it less
+ * and less, and never from one moment to the next. The corridor itself answers up to 45.
+ */
+const ASIDE = {steered: 30, asked: 44, free: 60};
 
 interface Bound {
   map: RendererMap;
@@ -34,17 +40,22 @@ export class CorridorWatch {
   steer(frame: CameraFrame, ahead: LatLng | null, far: number, now: number): CameraFrame {
     const {map, camera, displayMode, car, view, departure} = this.#scene;
     const pose = car.vehiclePose();
-    if (!map || !pose || !camera.follow || displayMode === '2d' || far >= 1) return frame;
+    if (!map || !pose || !camera.follow || displayMode === '2d' || far >= 1) {
+      this.stopTurning();
+      return frame;
+    }
     const corridor = this.#bind(map);
     if (!corridor) return frame;
 
     const animate = !departure.holds && !view.returns && !reduced();
     const altitude = pose.altitude ?? 0;
-    const {bearing, pitch} = frame;
+    const aside = wrappedDifference(pose.heading, frame.bearing);
+    const bearing = pose.heading - clamp(aside, -ASIDE.asked, ASIDE.asked);
+    const {pitch} = frame;
     const result = corridor.update(pose, {bearing, pitch, ahead: ahead && {...ahead, altitude}, animate}, now);
     this.result = result;
-    if (far <= 0) return {...frame, bearing: result.bearing};
-    const turned = bearing + (1 - far) * wrappedDifference(result.bearing, bearing);
+    const share = (1 - far) * (1 - smoothUnit((Math.abs(aside) - ASIDE.steered) / (ASIDE.free - ASIDE.steered)));
+    const turned = frame.bearing + share * wrappedDifference(result.bearing, bearing);
     return {...frame, bearing: ((turned % 360) + 360) % 360};
   }
 

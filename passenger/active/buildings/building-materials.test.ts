@@ -93,6 +93,20 @@ test('a house that goes is gone in the next picture, and its neighbours stay', a
   expect(frame()).toHaveLength(1);
 });
 
+test('news of the city hold up no frame in which the coat is still unseen', async () => {
+  let weight = 0;
+  const {city, layer, frame, rest} = coated(3, {getDetailWeight: () => weight});
+  city.queryRenderedFeatures.mockClear();
+  city.houses = row(5);
+  city.fire('sourcedata', tileEvent());
+  frame();
+  expect(city.queryRenderedFeatures).not.toHaveBeenCalled();
+  await rest();
+  expect(city.queryRenderedFeatures).toHaveBeenCalledTimes(1);
+  weight = 1;
+  expect([frame().length, layer.isPrepared()]).toEqual([1, true]);
+});
+
 test('under a hand the coat stays as it is, and catches up afterwards', async () => {
   const {city, layer, hand, count, frame, rest} = coated(3);
   const [before] = frame();

@@ -84,8 +84,8 @@ export function buildingMaterialLayer(options: BuildingMaterialLayerOptions = {}
     args: CustomRenderMethodInput,
   ): boolean {
     if (!frame.place(args, shown.getCenter().lat)) return false;
-    look.beforeFrame();
     const weight = detailWeight();
+    look.beforeFrame(weight > NOTHING);
     if (weight <= NOTHING || !look.isCoherent() || !frame.look(args)) return false;
     const saved = saveBuildingMaterialGlState(gl);
     try {

@@ -174,11 +174,18 @@ export class CityLook {
     this.refresh();
   }
 
-  /** The frame is placed. Whatever waited for its clip volume is looked at before it is drawn. */
-  beforeFrame(): void {
+  /**
+   * The frame is placed. Whatever waited for its clip volume is looked at before it is drawn, and so is news of the city,
+   * unless the coat is only being prepared: then nobody sees the difference, and the frame need not wait.
+   */
+  beforeFrame(isSeen: boolean): void {
     this.#drawnPose = poseOf(this.#map);
-    const isDue = !this.#city.isKnown || this.#city.isDue || this.#isVolumeDue;
-    if (this.#isTroubled || !isDue || !this.#isClose) return;
+    const hasNews = !this.#city.isKnown || this.#city.isDue;
+    if (this.#isTroubled || !(hasNews || this.#isVolumeDue) || !this.#isClose) return;
+    if (!isSeen && !this.#isVolumeDue) {
+      this.schedule();
+      return;
+    }
     this.#isDrawing = true;
     this.refresh();
     this.#isDrawing = false;

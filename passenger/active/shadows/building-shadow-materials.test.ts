@@ -101,6 +101,17 @@ test('the shadow changes hands without ever being drawn twice in a frame', () =>
   expect(reports.slice(2)).toEqual(['ready', 'gives back', 'native']);
 });
 
+test('unseen shadows ask nobody for the ground that they cover', () => {
+  const getRenderCoverageValid = vi.fn(() => true);
+  const {layer, frame} = start({getRenderCoverageValid});
+  layer.setGeometry(...row(3));
+  layer.setDetailWeight(0);
+  expect(frame()).toEqual([]);
+  expect(getRenderCoverageValid).not.toHaveBeenCalled();
+  layer.setDetailWeight(1);
+  expect(frame()).toHaveLength(2);
+});
+
 test('a camera that moves over the same ground only repeats the last draw', () => {
   const {layer, frame} = start();
   layer.setGeometry(...row(3));

@@ -154,14 +154,15 @@ export function buildingShadowMaterialLayer({
 
   function render(gl: WebGL2RenderingContext, args: CustomRenderMethodInput): void {
     if (!map || !enabled || state !== 'live' || !isVisible() || shadow.isEmpty) return;
+    // First, since the answer about the coverage may take a look at the whole city.
+    const weight = assignedWeight ?? unit(getDetailWeight());
+    if (weight <= UNSEEN) return;
     const maskOnly = getNativeShadowVisible();
     if (!getRenderCoverageValid()) {
       giveBack();
       return;
     }
     shadow.dropInvalid(getCasterValid, getCasterValidityRevision());
-    const weight = assignedWeight ?? unit(getDetailWeight());
-    if (weight <= UNSEEN) return;
     if (zoom() < LEAST_ZOOM) {
       giveBack();
       return;

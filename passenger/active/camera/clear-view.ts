@@ -29,7 +29,7 @@ export interface ClearView {
   pitchLimit: PitchLimit;
 }
 
-const WIDEST = 2.5; // zoom levels that a view may open for its marks
+const WIDEST = 3; // zoom levels that a view may open for its marks
 const HALVINGS = 5;
 
 /** Where a frame shows a place. */

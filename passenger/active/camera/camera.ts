@@ -190,14 +190,17 @@ export function poseTransitionTiming({
   hasPrevious = false,
   immediate = false,
   reducedMotion = false,
+  pathKnown = false,
 }: {
   elapsedMs: number;
   hasPrevious?: boolean;
   quality?: QualityTier;
   immediate?: boolean;
   reducedMotion?: boolean;
+  /** The car drives there also after a longer silence. */
+  pathKnown?: boolean;
 }): {interpolate: boolean; duration: number} {
-  const interpolate = hasPrevious && elapsedMs > 0 && elapsedMs <= 15_000;
+  const interpolate = hasPrevious && elapsedMs > 0 && (pathKnown || elapsedMs <= 15_000);
   const glides = interpolate && !immediate && !reducedMotion;
   return {interpolate, duration: glides ? Math.min(5000, Math.max(350, elapsedMs)) : 0};
 }

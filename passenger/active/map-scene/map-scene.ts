@@ -15,6 +15,7 @@ import type {
   JourneyPoint,
   LatLng,
   LatLngPair,
+  LngLat,
   LoadedScene,
   MapMode,
   MapReplacement,
@@ -214,8 +215,13 @@ export class MapScene implements LoadedScene {
 
   // ── Car ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  setPose(fix: PoseFix, immediate?: boolean, displayTarget?: VehiclePose | null): void {
-    this.car.setPose(fix, immediate, displayTarget);
+  setPose(
+    fix: PoseFix,
+    immediate?: boolean,
+    displayTarget?: VehiclePose | null,
+    path?: readonly LngLat[] | null,
+  ): void {
+    this.car.setPose(fix, immediate, displayTarget, path);
   }
 
   renderPose(): void {

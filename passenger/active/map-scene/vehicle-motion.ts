@@ -4,7 +4,7 @@ import {validPosition} from '../../../shared/ground.ts';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming, wrappedDifference} from '../camera/camera.ts';
-import {interpolatePose, nearestRoutePoint, routePoseTransition} from '../route/geometry.ts';
+import {alongPath, interpolatePose, nearestRoutePoint, type Route, routePoseTransition} from '../route/geometry.ts';
 import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
 import {DriverFrame} from './driver-frame.ts';
 import {taxiPlanMarker} from './map-marks.ts';
@@ -93,9 +93,10 @@ export class VehicleMotion {
 
   /**
    * `displayTarget` is where the caller wants the car shown instead of the fix itself. `immediate` puts it there at once;
-   * for the fix that is shown already, the car glides over to its new target.
+   * for the fix that is shown already, the car glides over to its new target. `path` is what it drives from where it is
+   * drawn, where that is known: a street may be driven twice.
    */
-  setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null): void {
+  setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null, path: Route | null = null): void {
     const scene = this.#scene;
     const time = fixTime(fix);
     const last = this.rawLocation?.ts;
@@ -109,6 +110,7 @@ export class VehicleMotion {
       hasPrevious: this.pose !== null,
       immediate: immediate && !aligns,
       reducedMotion: reduced(),
+      pathKnown: path !== null,
     });
     if (!aligns) {
       this.rawLocation = {lat: fix.lat, lng: fix.lng, ts: time};
@@ -135,7 +137,7 @@ export class VehicleMotion {
     }
     this.#wantModel();
     this.#halt();
-    this.#glide(interpolate && this.pose ? this.pose : target, target, duration, displayTarget !== null);
+    this.#glide(interpolate && this.pose ? this.pose : target, target, duration, displayTarget !== null, path);
   }
 
   /** The fix, moved onto the route where it lies close to it. */
@@ -153,7 +155,7 @@ export class VehicleMotion {
     this.#scene.frames.window.pause();
   }
 
-  #glide(from: VehiclePose, target: VehiclePose, duration: number, matched: boolean): void {
+  #glide(from: VehiclePose, target: VehiclePose, duration: number, matched: boolean, path: Route | null = null): void {
     const scene = this.#scene;
     const {passenger, route, layers} = scene;
     const deadline = performance.now() + duration;
@@ -165,7 +167,7 @@ export class VehicleMotion {
       passenger && !this.driverFrame.driverOfferPreview && deadline > started && start !== target
         ? routePoseTransition(road, start, target, {durationMs: deadline - started, matched})
         : null;
-    let along = alongRoad();
+    let along = path && start !== target ? alongPath(path, from, target, duration) : alongRoad();
     let frame = 0;
 
     const step = (now: number) => {
@@ -174,7 +176,7 @@ export class VehicleMotion {
         scene.suspend();
         return;
       }
-      if (passenger && road !== route.road && route.road.length > 0) {
+      if (passenger && !path && road !== route.road && route.road.length > 0) {
         // Planned anew on the way: the car goes on from where it is and still arrives when it should.
         ({road} = route);
         if (validPosition(this.pose)) start = this.pose;

@@ -7,7 +7,7 @@ import {focalLength, groundOffset, metreScale, seenFrom} from '../camera/ground-
 import type {RouteMotionLayer} from '../map-scene/city-parts.ts';
 import {nearestRoutePoint} from '../route/geometry.ts';
 import type {CameraFrame, LngLat, VehiclePose} from '../types.ts';
-import {DRIVE_END, forgetful, MOTORWAY, onDrive, recordedDrive} from './recorded-drive.fixture.ts';
+import {DRIVE_END, forgetful, MOTORWAY, onDrive, recordedDrive, streetsOf} from './recorded-drive.fixture.ts';
 import {ASSIGNED_AT, rideRecord, rideScene} from './ride.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
@@ -206,3 +206,74 @@ test.each([
     expect(farthest).toBeLessThan(30); // a first position may lie beside it
   },
 );
+
+const ROUNDABOUT = Array.from({length: 12}, (_, i) => [(45 + i * 22.5) % 360, 8.6] as const);
+const WAYS = {
+  'a U-turn': [
+    [0, 350],
+    [90, 15],
+    [180, 300],
+    [90, 250],
+  ],
+  'a block': [
+    [0, 200],
+    [90, 90],
+    [180, 90],
+    [270, 90],
+    [0, 300],
+    [90, 200],
+  ],
+  'a dead end': [
+    [0, 300],
+    [90, 160],
+    [270, 160],
+    [0, 300],
+    [90, 200],
+  ],
+  hairpins: [
+    [0, 250],
+    [90, 30],
+    [180, 250],
+    [90, 30],
+    [0, 300],
+  ],
+  'a roundabout': [[0, 250], ...ROUNDABOUT, [270, 300]],
+} as const;
+const PHONES = {
+  'whose phone tells all': {},
+  'whose phone tells its place alone': {speed: null, heading: null},
+};
+
+test.each(
+  Object.entries(WAYS).flatMap(([name, way]) =>
+    Object.entries(PHONES).map(([phone, tells]) => ({name, way, phone, tells})),
+  ),
+)('a car that comes by $name, $phone, is never shown standing or off its road', async ({way, tells}) => {
+  for (const joined of [0.12, 0.22]) {
+    const route = streetsOf(way);
+    const road = route.geometry.map(([lat, lng]): LngLat => [lng, lat]);
+    const drive = recordedDrive('assigned', {seed: 7, route, joined, phone: reading => ({...reading, ...tells})});
+    const {scene} = await rideScene({
+      snapshot: () => new Promise(resolve => setTimeout(() => resolve(drive.snapshot()), 180)),
+    });
+    const [lat, lng] = route.geometry.at(-1) ?? [0, 0];
+    scene.setRide(rideRecord({pickup: {lat, lng, address: ''}}));
+    let shown = scene.car.pose;
+    let standsSince = performance.now();
+    let longest = 0;
+    let farthest = 0;
+    while (!drive.arrived) {
+      await vi.advanceTimersByTimeAsync(drive.TICK);
+      const car = scene.car.pose;
+      if (!car || !shown || metresApart(shown, car) > 0.02) standsSince = performance.now();
+      longest = Math.max(longest, performance.now() - standsSince);
+      if (car) farthest = Math.max(farthest, nearestRoutePoint(road, car).distanceM);
+      shown = car;
+      const fix = drive.drive();
+      if (fix) scene.position(fix);
+    }
+    scene.destroy();
+    expect(longest).toBeLessThan(15_000);
+    expect(farthest).toBeLessThan(12);
+  }
+});

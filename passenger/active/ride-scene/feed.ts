@@ -205,21 +205,28 @@ export class RideFeed {
       this.#staleReported = 0;
       scene.options.onStatus('gps', '');
     }
-    const {duration} = poseTransitionTiming({
-      elapsedMs: last ? time - last : Number.NaN,
-      hasPrevious: car.pose !== null,
-      reducedMotion: reduced(),
-    });
     if (!car.pose && !stale) route.reachBack(ride.route_geometry, fix);
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder(car.targetPose);
-    const kept = this.#keeper.next({road, fix, previous: car.targetPose, gap});
-    const display = kept ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
+    const kept = this.#keeper.next({
+      road: this.#keeper.keeps ? route.coordinates : road,
+      fix,
+      gap,
+      age: (now - time) / 1000,
+      drawn: car.pose,
+    });
+    const display = kept?.pose ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
+    const {duration} = poseTransitionTiming({
+      elapsedMs: last ? time - last : Number.NaN,
+      hasPrevious: car.pose !== null,
+      reducedMotion: reduced(),
+      pathKnown: Boolean(kept?.path),
+    });
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
-    scene.setPose({...fix, ts: time}, false, display);
+    scene.setPose({...fix, ts: time}, false, display, kept?.path);
     this.#scheduleExpiry(time);
 
     scene.approach.observe(fix);
@@ -328,8 +335,9 @@ export class RideFeed {
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);
     const road = this.#roadUnder(null);
-    const kept = this.#keeper.next({road, fix: position, previous: null, gap: 0});
-    const display = kept ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
+    const age = (serviceNow() - time) / 1000;
+    const kept = this.#keeper.next({road, fix: position, gap: 0, age, drawn: null});
+    const display = kept?.pose ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }
 

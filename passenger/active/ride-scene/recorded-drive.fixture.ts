@@ -6,8 +6,10 @@ import {metresApart} from '../../../shared/ground.ts';
 import type {LatLng, LatLngPair, NavigationSnapshot, RideStatus} from '../../../shared/records.ts';
 import {ASSIGNED_AT, fixAt} from './ride.fixture.ts';
 
+type Steps = readonly (readonly [heading: number, metres: number])[];
+
 /** Blocks of a way through town, with a detour around one-way streets. */
-const WAY: [heading: number, metres: number][] = [
+const WAY: Steps = [
   [255, 310],
   [345, 240],
   [340, 180],
@@ -20,16 +22,23 @@ const WAY: [heading: number, metres: number][] = [
 const PACE = 9; // m/s, lights not counted
 const TICK = 100; // ms
 
-const ROAD: LatLng[] = [{lat: 42.142, lng: 24.752}];
-for (const [heading, metres] of WAY) {
-  const {lat, lng} = ROAD.at(-1) as LatLng;
-  const angle = (heading * Math.PI) / 180;
-  const degrees = metres / 111_320;
-  const narrow = Math.cos((lat * Math.PI) / 180);
-  ROAD.push({lat: lat + Math.cos(angle) * degrees, lng: lng + (Math.sin(angle) * degrees) / narrow});
+/** The corners of a way. */
+function corners(steps: Steps): LatLng[] {
+  const road: LatLng[] = [{lat: 42.142, lng: 24.752}];
+  for (const [heading, metres] of steps) {
+    const {lat, lng} = road.at(-1) as LatLng;
+    const angle = (heading * Math.PI) / 180;
+    const degrees = metres / 111_320;
+    const narrow = Math.cos((lat * Math.PI) / 180);
+    road.push({lat: lat + Math.cos(angle) * degrees, lng: lng + (Math.sin(angle) * degrees) / narrow});
+  }
+  return road;
 }
-const LENGTHS = ROAD.map((_, i) => WAY.slice(0, i).reduce((sum, [, metres]) => sum + metres, 0));
-const LENGTH = LENGTHS.at(-1) ?? 0;
+
+const ROAD = corners(WAY);
+const lengths = (steps: Steps) =>
+  [0, ...steps].map((_, i) => steps.slice(0, i).reduce((sum, [, metres]) => sum + metres, 0));
+const LENGTHS = lengths(WAY);
 
 export const DRIVE_END = {...(ROAD.at(-1) as LatLng), address: 'ул. „Гладстон“ 12'};
 
@@ -45,11 +54,22 @@ export function onDrive(place: LatLng): {beside: number; along: number} {
   return legs.reduce((nearest, leg) => (leg.beside < nearest.beside ? leg : nearest));
 }
 
+/** A way without lights and tunnels. */
+export function streetsOf(steps: Steps): CityRoute {
+  const alongs = lengths(steps);
+  const distance_m = alongs.at(-1) ?? 0;
+  return {
+    geometry: corners(steps).map(({lat, lng}): LatLngPair => [lat, lng]),
+    times_s: alongs.map(metres => metres / PACE),
+    distance_m,
+    duration_s: distance_m / PACE,
+    signals: [],
+    tunnels: [],
+  };
+}
+
 const streets = (tunnel?: [number, number]): CityRoute => ({
-  geometry: ROAD.map(({lat, lng}): LatLngPair => [lat, lng]),
-  times_s: LENGTHS.map(metres => metres / PACE),
-  distance_m: LENGTH,
-  duration_s: LENGTH / PACE,
+  ...streetsOf(WAY),
   signals: [ROAD[2], ROAD[6]].filter(place => place !== undefined),
   tunnels: tunnel ? [tunnel] : [],
 });

@@ -22,7 +22,7 @@ function drive(fixes: Fix[], {road = ROAD, gap = 3} = {}) {
   const keeper = new RoadKeeper();
   let previous: VehiclePose | null = null;
   return fixes.map(fix => {
-    const pose = keeper.next({road, fix, previous, gap});
+    const pose = keeper.next({road, fix, gap, age: 0, drawn: previous})?.pose ?? null;
     if (pose === previous) return 'stays';
     previous = pose;
     if (!pose) return null;

@@ -1,20 +1,24 @@
-import {unit} from '../../../shared/clamp.ts';
 import {metresApart} from '../../../shared/ground.ts';
-import {nearestRoutePoint, roadHeading, shortestAngle, splitRoute} from '../route/geometry.ts';
-import type {LatLng, LngLat, VehiclePose} from '../types.ts';
+import {shortestAngle} from '../route/geometry.ts';
+import type {LngLat, VehiclePose} from '../types.ts';
+import {CarWay, lengthOf, nearest} from './car-way.ts';
+import {BESIDE, type Seen, Whereabouts} from './whereabouts.ts';
 
 type Road = readonly LngLat[];
 
-/** m from a road within which a position still means that road: receivers err by as much between houses. */
-const BESIDE = 35;
-const SAME = 3; // m; the shown car stands on the road
+const PLACE = 1; // m; a shorter road tells where the car is and not where it drives
 const STANDS = 1; // m/s
 const FASTEST = 30; // m/s
 /** How much of a step is the car's speed, and how much the difference between two positions. */
 const TRUST = 0.5;
 const CONTRADICTION = 40; // m; then the speed is wrong, not the position
 const ACCURACY = 10; // m, of a phone that tells none
-const REMEMBERED = 300; // vertices of the road behind
+/** A first position from before the road, but as young and near as this, means a car that has come onto it meanwhile. */
+const ARRIVES = {seconds: 5, metres: 50};
+const ROUND_A_CORNER = 90; // m
+const LATER = 25; // m that the service may have seen the car further on than its phone tells
+const DRAWN = 3; // m; the car is seen on its way
+const CATCHES_UP = 250; // m of way that the car is seen to drive at once
 
 /** How far a car that stands may seem to move (m), and how fast one still does that has stopped (m/s). */
 const WANDERS = {told: {far: CONTRADICTION, fast: 3}, untold: {far: 8, fast: 1.5}};
@@ -25,104 +29,163 @@ const WANDERS = {told: {far: CONTRADICTION, fast: 3}, untold: {far: 8, fast: 1.5
  */
 const RETURN = {fixes: 3, metres: 5, silence: 15};
 
-const place = ([lng, lat]: LngLat): LatLng => ({lng, lat});
-
 /** m/s; 0 for a phone that says nothing, or that the car stands. */
 const driving = (speed: number | null | undefined) => (speed && speed >= STANDS ? speed : 0);
 
 export interface Step {
+  /** Planned from where the service last saw the car. */
   road: Road;
-  fix: LatLng & {speed?: number | null; heading?: number | null; accuracy?: number | null};
-  /** Where the last fix had put the car. */
-  previous: VehiclePose | null;
-  /** Seconds between the two. */
+  fix: Seen;
+  /** Seconds between the last fix and this one. */
   gap: number;
+  /** Seconds since this one. */
+  age: number;
+  /** Where the passenger sees the car. */
+  drawn: VehiclePose | null;
 }
 
-type Drive = Omit<Step, 'previous'>;
+export interface Kept {
+  /** The same one again for a car that stays. */
+  pose: VehiclePose;
+  /** What the car drives from where it is drawn; null where it has not been on its way before. */
+  path: Road | null;
+}
 
 /**
- * Finds where on its road an erring position puts the car: never back, never into the houses beside it, and on at the pace
+ * Finds where on its way an erring position puts the car: never back, never into the houses beside it, and on at the pace
  * at which it drives. Many phones tell no speed, and some repeat an old place with the speed that the car had there.
  */
 export class RoadKeeper {
-  /** Holds until another one is known: while a route is planned anew, there is none for a moment. */
+  /** Holds until another one is known: while a road is planned anew, there is none for a moment. */
+  #way: CarWay | null = null;
   #road: Road = [];
-  /** The road behind the shown car, up to it. */
-  #driven: Road = [];
-  /** m/s; 0 of a car that stands. */
-  #speed = 0;
-  /** From the shown car to where its phone has seen it, m along the road; a car that stands was seen there when it stopped. */
+  /** Where on the way the newest road begins. */
+  #begins = 0;
+  readonly #whereabouts = new Whereabouts();
+
+  /** The car as it was last shown, and where on the way that is; null for one that is off it. */
+  #pose: VehiclePose | null = null;
+  #along = 0;
+  /** A position was held against a way before. */
+  #met = false;
+  /** The last position lay on streets before the way. */
+  #comes = false;
+  /** m/s; 0 of a car that stands, null of one that nobody has seen drive or stand. */
+  #speed: number | null = null;
+  /** From the shown car to where its phone has seen it, m along the way; a car that stands was seen there when it stopped. */
   #lead = 0;
   /** Fixes in a row that lay ever further back. */
   #returns = 0;
 
   /** The car has been put onto a road. */
   get keeps(): boolean {
-    return this.#road.length > 1;
+    return this.#pose !== null;
   }
 
   forget(): void {
+    this.#way = null;
     this.#road = [];
-    this.#driven = [];
-    this.#speed = this.#lead = this.#returns = 0;
+    this.#met = false;
+    this.#leave();
   }
 
-  /** Answers `previous` itself for a car that stays, and null for one that has left this road or drives back on it. */
-  next({previous, ...step}: Step): VehiclePose | null {
-    const road = step.road.length > 1 ? step.road : this.#road;
-    if (road.length < 2) return null;
-    const known = previous && nearestRoutePoint(road, previous).distanceM <= SAME;
-    const pose = known ? this.#follow({...step, road}, previous) : this.#begin({...step, road});
-    this.#road = pose ? road : [];
-    return pose;
-  }
-
-  #begin({road, fix}: Drive): VehiclePose | null {
-    this.forget();
-    this.#speed = driving(fix.speed);
-    const {distanceM, index, point} = nearestRoutePoint(road, fix);
-    const pose = distanceM <= BESIDE ? onLeg(road, index, point) : null;
-    return pose && this.#speed === 0 ? facing(pose, fix.heading) : pose;
-  }
-
-  #follow(step: Drive, previous: VehiclePose): VehiclePose | null {
-    const {road, fix, gap} = step;
-    const {completed, remaining} = splitRoute(road, previous);
-    if (this.#driven.length < 2) this.#driven = completed;
-    const told = driving(fix.speed);
-    const expected = (((told || this.#speed) + this.#speed) / 2) * gap;
-    const measured = ahead(remaining, fix, expected, gap) ?? behind(this.#driven, fix);
-    const moved = (measured ?? 0) - this.#lead;
-    if (measured === null || this.#drivesBack(step, measured, moved)) {
-      this.#driven = [];
-      this.#lead = 0;
+  /** Null for a car that has left its way, drives back on it, or has not reached it. */
+  next({road, ...step}: Step): Kept | null {
+    if (road !== this.#road && lengthOf(road) >= PLACE) this.#plan(road);
+    const way = this.#way;
+    if (!way) return null;
+    const {fix, gap, age, drawn} = step;
+    const begins = this.#begins;
+    const seen = this.#whereabouts.see(way, fix, {gap, near: this.#pose ? this.#along : begins, begins});
+    const near = age <= ARRIVES.seconds && metresApart(way.at(begins), fix) < ARRIVES.metres;
+    const arrives = seen === 'before' && near && !this.#met;
+    this.#met = true;
+    if (seen === null || (seen === 'before' && !this.#pose && !arrives)) {
+      this.#leave();
+      this.#comes = seen === 'before';
       return null;
     }
 
+    const along = seen === 'before' ? begins : seen;
+    const pose = this.#pose;
+    if (!pose || isElsewhere(way, this.#along, along)) {
+      const came = this.#comes && along > begins ? pathOver(way, begins, along, drawn) : null;
+      return {pose: this.#begin(way, along, fix), path: came};
+    }
+    // What the service plans no more has been driven.
+    const measured = Math.max(along, Math.min(begins, along + LATER)) - this.#along;
+    const next = this.#follow(way, step, measured, pose);
+    return next && {pose: next, path: drawn && pathAlong(way, drawn, this.#along)};
+  }
+
+  #leave(): void {
+    this.#whereabouts.forget();
+    this.#pose = this.#speed = null;
+    this.#lead = this.#returns = 0;
+    this.#comes = false;
+  }
+
+  #plan(road: Road): void {
+    const known = this.#way;
+    const onto = known?.onto(road, this.#pose ? this.#along : this.#begins) ?? null;
+    this.#road = road;
+    this.#begins = onto?.begins ?? 0;
+    if (!onto || onto.way !== known) {
+      this.#way = onto?.way ?? new CarWay(road);
+      this.#whereabouts.forget();
+      // The car has not been seen on this road: it stands where it would on it.
+      const along = onto && this.#pose ? nearestPass(onto.way, this.#pose, this.#along) : null;
+      if (along === null) this.#leave();
+      else this.#along = along;
+    }
+    this.#whereabouts.notePlanned(this.#begins);
+  }
+
+  #begin(way: CarWay, along: number, {speed, heading}: Seen): VehiclePose {
+    this.#along = along;
+    this.#lead = this.#returns = 0;
+    this.#comes = false;
+    this.#speed = driving(speed) || null;
+    const pose = way.at(along);
+    this.#pose = this.#speed === null ? facing(pose, heading) : pose;
+    return this.#pose;
+  }
+
+  #follow(way: CarWay, {fix, gap}: Omit<Step, 'road'>, measured: number, previous: VehiclePose): VehiclePose | null {
+    const moved = measured - this.#lead;
+    if (this.#drivesBack(way, fix, gap, measured, moved)) {
+      this.#leave();
+      return null;
+    }
+
+    const told = driving(fix.speed);
+    const before = this.#speed ?? told;
     const wanders = typeof fix.speed === 'number' ? WANDERS.told : WANDERS.untold;
-    const still = !told && this.#speed === 0;
-    if (still && moved < Math.max(wanders.far, 2 * (fix.accuracy ?? ACCURACY))) return previous;
+    if (!told && !this.#speed) {
+      // One that nobody has seen stand sets off sooner.
+      const accuracy = fix.accuracy ?? ACCURACY;
+      const stands = this.#speed === 0;
+      const wandered = stands ? Math.max(wanders.far, 2 * accuracy) : Math.max(WANDERS.untold.far, 1.2 * accuracy);
+      if (moved < wandered) return previous;
+    }
     const pace = Math.min(FASTEST, moved / gap);
     this.#speed = told || (pace < wanders.fast ? 0 : pace);
 
-    const more = (told ? expected : moved) - measured;
+    const more = (told ? ((told + before) / 2) * gap : moved) - measured;
     const metres = more < -CONTRADICTION ? measured : measured + Math.min(more, CONTRADICTION) * TRUST;
     const moves = metres >= 0.5;
     this.#lead = moves ? measured - metres : measured;
     if (!moves) return previous;
-    const way = stretch(remaining, metres);
-    this.#driven = [...this.#driven, ...way.slice(1)].slice(-REMEMBERED);
-    const [lng, lat] = way.at(-1) as LngLat;
-    return {lng, lat, heading: roadHeading(remaining, way.length - 2) ?? previous.heading};
+    this.#along = Math.min(way.end, this.#along + metres);
+    this.#pose = way.at(this.#along);
+    return this.#pose;
   }
 
   /** An old place that is told once more lies behind the car too, but the one after it no further back. */
-  #drivesBack({fix, gap}: Drive, measured: number, moved: number): boolean {
+  #drivesBack(way: CarWay, fix: Seen, gap: number, measured: number, moved: number): boolean {
     if (measured >= 0) this.#returns = 0;
     else if (this.#returns < RETURN.fixes) {
-      const way = roadHeading(this.#driven, nearestRoutePoint(this.#driven, fix, fix.heading).index);
-      const faces = (fix.speed ?? STANDS) >= STANDS && isAgainst(way, fix.heading);
+      const faces = (fix.speed ?? STANDS) >= STANDS && isAgainst(way.at(this.#along + measured).heading, fix.heading);
       const counts = faces ? (gap > RETURN.silence ? RETURN.fixes : 2) : 1;
       this.#returns = moved > -RETURN.metres ? 0 : this.#returns + counts;
     }
@@ -130,44 +193,27 @@ export class RoadKeeper {
   }
 }
 
-/** How far ahead on its road a position puts the car, m; null when that is not where it is. */
-function ahead(road: Road, fix: LatLng, expected: number, gap: number): number | null {
-  // First where its speed can have taken it: further on, the road may come back on the other side of the street.
-  for (const reach of [expected + CONTRADICTION, 20 + FASTEST * gap]) {
-    const part = stretch(road, reach);
-    const {distanceM, index, point} = nearestRoutePoint(part, fix);
-    if (distanceM <= BESIDE) return lengthOf([...part.slice(0, index + 1), point]) || null;
-  }
-  return null;
+/** Another pass of the way by the same street: far to drive, and yet beside the car. */
+function isElsewhere(way: CarWay, from: number, to: number): boolean {
+  return Math.abs(to - from) > ROUND_A_CORNER + 2 * metresApart(way.at(from), way.at(to));
 }
 
-/** How far behind the car a position lies on the road that it has driven, as a negative number. */
-function behind(driven: Road, fix: LatLng): number | null {
-  if (driven.length < 2) return null;
-  const {distanceM, index, point} = nearestRoutePoint(driven, fix);
-  return distanceM <= BESIDE ? -lengthOf([point, ...driven.slice(index + 1)]) : null;
+function nearestPass(way: CarWay, pose: VehiclePose, near: number): number | null {
+  const alongs = way.passes(pose, BESIDE).map(({along}) => along);
+  return nearest(near, alongs);
 }
 
-function lengthOf(road: Road): number {
-  return road.slice(1).reduce((sum, to, i) => sum + metresApart(place(road[i] ?? to), place(to)), 0);
+/** From where a car is drawn to a place of the way that it is on; null where it would have to fly. */
+function pathAlong(way: CarWay, drawn: VehiclePose, to: number): Road | null {
+  const passes = way.passes(drawn, DRAWN).filter(({heading}) => !isAgainst(heading, drawn.heading));
+  const alongs = passes.map(({along}) => along);
+  const from = nearest(to, alongs);
+  return from === null || from === to || Math.abs(from - to) > CATCHES_UP ? null : way.between(from, to);
 }
 
-/** The first part of a road. */
-function stretch(road: Road, metres: number): LngLat[] {
-  const part: LngLat[] = [];
-  let left = metres;
-  for (const [i, to] of road.entries()) {
-    const from = road[i - 1];
-    const length = from ? metresApart(place(from), place(to)) : 0;
-    if (from && length > left) {
-      const share = unit(left / length);
-      part.push([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
-      break;
-    }
-    left -= length;
-    part.push(to);
-  }
-  return part;
+/** The same of a car that has come onto the way at its beginning. */
+function pathOver(way: CarWay, begins: number, to: number, drawn: VehiclePose | null): Road | null {
+  return drawn && to - begins < CATCHES_UP ? [[drawn.lng, drawn.lat], ...way.between(begins, to)] : null;
 }
 
 /** A waiting car need not stand the way in which the trip will begin. */
@@ -177,9 +223,3 @@ function facing(pose: VehiclePose, measured: number | null | undefined): Vehicle
 
 const isAgainst = (way: number | null, heading: number | null | undefined) =>
   way !== null && typeof heading === 'number' && Math.abs(shortestAngle(way, heading)) > 105;
-
-/** Facing along the road. */
-function onLeg(road: Road, index: number, [lng, lat]: LngLat): VehiclePose | null {
-  const heading = roadHeading(road, index);
-  return heading === null ? null : {lng, lat, heading};
-}

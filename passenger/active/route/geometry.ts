@@ -414,10 +414,22 @@ export function routePoseTransition(
     ? route.slice(end.index + 1, start.index + 1).reverse()
     : route.slice(start.index + 1, end.index + 1);
   const path: Route = [[from.lng, from.lat], ...passed, [to.lng, to.lat]];
+  const total = cumulativeLengths(path).at(-1) ?? 0;
+  const direct = metresBetween(at(path, 0), at(path, path.length - 1));
+  if (!(total <= Math.min(650, Math.max(60, 3 * direct)))) return null;
+  return alongPath(path, from, to, durationMs);
+}
+
+/** The same along a path that is known; null for one without length. */
+export function alongPath(
+  path: Route,
+  from: VehiclePose,
+  to: VehiclePose,
+  durationMs: number,
+): ((t: number) => VehiclePose) | null {
   const lengths = cumulativeLengths(path);
   const total = at(lengths, path.length - 1);
-  const direct = metresBetween(at(path, 0), at(path, path.length - 1));
-  if (!(total >= 0.01 && total <= Math.min(650, Math.max(60, 3 * direct)))) return null;
+  if (!(total >= 0.01)) return null;
 
   const legs = roadLegs(path, lengths);
   const turns = legs.slice(1).map((leg, i): RoadTurn => {

@@ -167,7 +167,7 @@ export class VehicleMotion {
       passenger && !this.driverFrame.driverOfferPreview && deadline > started && start !== target
         ? routePoseTransition(road, start, target, {durationMs: deadline - started, matched})
         : null;
-    let along = path && start !== target ? alongPath(path, from, target, duration) : alongRoad();
+    let along = path && duration > 0 && start !== target ? alongPath(path, from, target, duration) : alongRoad();
     let frame = 0;
 
     const step = (now: number) => {

@@ -109,7 +109,7 @@ export class RoadKeeper {
     const along = seen === 'before' ? begins : seen;
     const pose = this.#pose;
     if (!pose || isElsewhere(way, this.#along, along)) {
-      const came = this.#comes && along > begins ? pathOver(way, begins, along, drawn) : null;
+      const came = this.#comes ? pathOver(way, along, drawn) : null;
       return {pose: this.#begin(way, along, fix), path: came};
     }
     // What the service plans no more has been driven.
@@ -212,8 +212,10 @@ function pathAlong(way: CarWay, drawn: VehiclePose, to: number): Road | null {
 }
 
 /** The same of a car that has come onto the way at its beginning. */
-function pathOver(way: CarWay, begins: number, to: number, drawn: VehiclePose | null): Road | null {
-  return drawn && to - begins < CATCHES_UP ? [[drawn.lng, drawn.lat], ...way.between(begins, to)] : null;
+function pathOver(way: CarWay, to: number, drawn: VehiclePose | null): Road | null {
+  if (!drawn || to <= way.start) return null;
+  const path: Road = [[drawn.lng, drawn.lat], ...way.between(way.start, to)];
+  return lengthOf(path) < CATCHES_UP ? path : null;
 }
 
 /** A waiting car need not stand the way in which the trip will begin. */

@@ -142,6 +142,19 @@ test('a check that takes too long says so, and starts again by itself when the s
   expect([booking(), text('boot-retry')]).toEqual([true, null]);
 });
 
+test('a start that failed although the line stood is tried again when the page is seen again', async () => {
+  bindWakeUps();
+  const started = boot();
+  sockets[0]?.open(true);
+  await active().refuse();
+  await started;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([sockets.length, booking()]).toEqual([1, false]);
+  sockets[0]?.open(true);
+  await told();
+  expect([booking(), text('boot-retry')]).toEqual([true, null]);
+});
+
 test('whoever lost something hears of each line that opens, and of none that was open all along', async () => {
   const back = vi.fn();
   whenReconnected(back);

@@ -186,7 +186,8 @@ function connect(current: () => boolean): void {
       // The first connection has missed nothing but what was known before it.
       if (known || currentRide || scheduledRides.size > 0) void checkRides();
       known = true;
-      if (opens) announceReconnection(); // what others lost may be older than this line
+      if (!opens) startAgain();
+      else announceReconnection(); // what others lost may be older than this line
     }) ?? null;
   shell.ws = ws;
   ws?.connect();

@@ -220,6 +220,21 @@ test.each(['after', 'before'])('an engine comes with a connection that is back %
   expect([built.length, imports()]).toEqual([2, 2]);
 });
 
+test('a map that cannot be made is tried once more with each connection that is back, and never in between', async () => {
+  const construct = vi.fn(() => {
+    throw new Error('no map in this browser');
+  });
+  const {createMobilityScene, arrive, reconnect} = page({construct});
+  createMobilityScene('map').ready.catch(() => {});
+  reconnect(); // while the engine is on its way
+  for (const tries of [1, 2]) {
+    await arrive();
+    for (let i = 0; i < 5; i++) await settled();
+    expect(construct).toHaveBeenCalledTimes(tries);
+    reconnect();
+  }
+});
+
 test('a replayed call that throws fails the start but leaves the scene in use', async () => {
   const {createMobilityScene, calls, arrive} = page();
   const map = createMobilityScene('map');

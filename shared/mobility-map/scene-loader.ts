@@ -169,7 +169,8 @@ export function createSceneLoader({
         } else {
           state = 'failed';
           held.letGo();
-          void reconnection?.then(() => {
+          // An engine that came and makes no map would fail again at once.
+          void (engine ? nextReconnection() : reconnection)?.then(() => {
             if (state === 'failed') startAgain();
           });
         }

@@ -2,6 +2,8 @@ import type {CustomRenderMethodInput} from 'maplibre-gl';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {recordingGl} from '../layer/gl.fixture.ts';
 import {BUILDING_MATERIAL_UNITS, BUILDING_MATERIAL_WORLD, fromLocalMetres} from '../layer/local-metre-frame.ts';
+import {gradeRoutePartition} from '../roads/grade-route-geometry.ts';
+import {indexOf, mappedRoad, places} from '../roads/roads.fixture.ts';
 import type {LngLat, RendererMap, VehiclePose} from '../types.ts';
 import {passengerRouteMotionLayer} from './route-motion-layer.ts';
 
@@ -96,16 +98,22 @@ test('jams off the route, or more than it can show, are handed back', () => {
   expect(uniform('jams')).toBe(16);
 });
 
-test('another deck builds the mesh anew and keeps the car where it is', () => {
+test('only a deck under the route builds the mesh anew, and the car stays where it is', () => {
   const {layer, frame, count, uniform, forget} = ribbon();
+  const decks = (...roads: LngLat[][]) => {
+    const index = indexOf(...roads.map(road => mappedRoad({}, road)));
+    layer.invalidateGeometry();
+    layer.setRoute(route, 'navigation', () => gradeRoutePartition(index, route).motionRuns);
+    forget();
+    frame();
+    return count('bufferData');
+  };
+  const elsewhere = places([0, 500], [100, 500]);
+  const below = places([200, 0], [300, 0]);
   layer.setRoute(route, 'navigation', () => null);
   layer.setPose(carAt(50));
   frame();
-  forget();
-  layer.invalidateGeometry();
-  layer.setRoute(route, 'navigation', () => null);
-  frame();
-  expect(count('bufferData')).toBe(1);
+  expect([decks(elsewhere), decks(elsewhere, below), decks(below), decks()]).toEqual([0, 1, 0, 1]);
   expect(uniform('progress')).toBeCloseTo(50, 3);
 });
 

@@ -72,9 +72,9 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   let bounds: ReturnType<typeof routeMotionBounds> = null;
   /** The list of which the mesh was made. */
   let meshed: readonly LngLat[] | null = null;
-  /** Waits for the next drawn frame. */
-  let upload: Float32Array | null = null;
-  let vertexCount = 0;
+  let mesh: Float32Array = new Float32Array();
+  /** The graphics card has this mesh; a new one waits for the next drawn frame. */
+  let sent = false;
 
   let progress = UNSTARTED;
   let mode: MapMode = 'navigation';
@@ -205,9 +205,9 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
   function bindVertices(gl: WebGL2RenderingContext, {vertexArray, buffer}: Gpu) {
     gl.bindVertexArray(vertexArray);
     gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
-    if (!upload) return;
-    gl.bufferData(gl.ARRAY_BUFFER, upload, gl.STATIC_DRAW);
-    upload = null;
+    if (sent) return;
+    gl.bufferData(gl.ARRAY_BUFFER, mesh, gl.STATIC_DRAW);
+    sent = true;
     let offset = 0;
     for (const [location, floats] of ATTRIBUTES.entries()) {
       gl.enableVertexAttribArray(location);
@@ -245,8 +245,11 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
         progress = UNSTARTED;
         if (traffic.length > 0) placeJams();
       }
-      upload = routeMotionVertices(path, getPartitions());
-      vertexCount = upload.length / STRIDE;
+      const next = routeMotionVertices(path, getPartitions());
+      if (!isSame(next, mesh)) {
+        mesh = next;
+        sent = false;
+      }
       meshed = coordinates;
       repaint();
     },
@@ -319,7 +322,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
     revealing: () => reveal !== null,
 
     render(gl: WebGL2RenderingContext, args: CustomRenderMethodInput) {
-      if (!map || !gpu || vertexCount === 0 || !isVisible()) return;
+      if (!map || !gpu || mesh.length === 0 || !isVisible()) return;
       const frame = advanceReveal(performance.now());
       const {lat} = map.getCenter();
       if (!ground.place(args, lat)) return;
@@ -346,7 +349,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       gl.enable(gl.BLEND);
       gl.blendEquation(gl.FUNC_ADD);
       gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
-      gl.drawArrays(gl.TRIANGLES, 0, vertexCount);
+      gl.drawArrays(gl.TRIANGLES, 0, mesh.length / STRIDE);
       gl.bindVertexArray(null);
     },
 
@@ -354,9 +357,14 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       if (gpu) release(gl, gpu);
       gpu = null;
       map = null;
-      upload = null;
+      sent = false;
     },
   };
+}
+
+/** Decks come and go all over the city, few of them under the route. */
+function isSame(a: Float32Array, b: Float32Array): boolean {
+  return a.length === b.length && a.every((value, i) => value === b[i]);
 }
 
 function release(

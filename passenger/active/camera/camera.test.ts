@@ -96,6 +96,8 @@ test.each([
   [{elapsedMs: 4000, hasPrevious: false}, false, 0],
   [{elapsedMs: 4000, immediate: true}, true, 0],
   [{elapsedMs: 4000, reducedMotion: true}, true, 0],
+  [{elapsedMs: 20_000, path: 33}, true, 5000],
+  [{elapsedMs: 2000, path: 231}, true, 7000],
 ])('a fix after %j: interpolate %s over %d ms', (fix, interpolate, duration) => {
   expect(poseTransitionTiming({hasPrevious: true, ...fix})).toEqual({interpolate, duration});
 });

@@ -181,6 +181,8 @@ export function passengerCameraTransition(action: CameraAction, reducedMotion = 
   return {duration: reducedMotion ? 0 : ACTION_MS[action], easing: easeOut};
 }
 
+const CATCHES_UP = 0.033; // m in a ms, at which a car that has been out of touch is seen to drive after itself
+
 /**
  * How long the car glides from one fix to the next: as long as the fixes lie apart, on every tier, so that a car
  * that reports every five seconds neither jumps nor stands still in between.
@@ -190,19 +192,19 @@ export function poseTransitionTiming({
   hasPrevious = false,
   immediate = false,
   reducedMotion = false,
-  pathKnown = false,
+  path = null,
 }: {
   elapsedMs: number;
   hasPrevious?: boolean;
   quality?: QualityTier;
   immediate?: boolean;
   reducedMotion?: boolean;
-  /** The car drives there also after a longer silence. */
-  pathKnown?: boolean;
+  /** What the car drives there, m, where that is known: it does so also after a longer silence. */
+  path?: number | null;
 }): {interpolate: boolean; duration: number} {
-  const interpolate = hasPrevious && elapsedMs > 0 && (pathKnown || elapsedMs <= 15_000);
+  const interpolate = hasPrevious && elapsedMs > 0 && (path !== null || elapsedMs <= 15_000);
   const glides = interpolate && !immediate && !reducedMotion;
-  return {interpolate, duration: glides ? Math.min(5000, Math.max(350, elapsedMs)) : 0};
+  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), (path ?? 0) / CATCHES_UP) : 0};
 }
 
 /** 0 standing to 1 at 22 m/s. */

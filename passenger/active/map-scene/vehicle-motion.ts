@@ -4,7 +4,14 @@ import {validPosition} from '../../../shared/ground.ts';
 import {flatMapWidget} from '../../../shared/lib/flat-map-widget.ts';
 import {page} from '../../../shared/page-scope.ts';
 import {PASSENGER_NAVIGATION_VEHICLE_SCALE, poseTransitionTiming, wrappedDifference} from '../camera/camera.ts';
-import {alongPath, interpolatePose, nearestRoutePoint, type Route, routePoseTransition} from '../route/geometry.ts';
+import {
+  alongPath,
+  interpolatePose,
+  lengthOf,
+  nearestRoutePoint,
+  type Route,
+  routePoseTransition,
+} from '../route/geometry.ts';
 import type {CameraFrame, FlatMap, PoseFix, RendererMap, VehiclePose} from '../types.ts';
 import {DriverFrame} from './driver-frame.ts';
 import {taxiPlanMarker} from './map-marks.ts';
@@ -110,7 +117,7 @@ export class VehicleMotion {
       hasPrevious: this.pose !== null,
       immediate: immediate && !aligns,
       reducedMotion: reduced(),
-      pathKnown: path !== null,
+      path: path && lengthOf(path),
     });
     if (!aligns) {
       this.rawLocation = {lat: fix.lat, lng: fix.lng, ts: time};

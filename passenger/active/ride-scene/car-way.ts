@@ -1,6 +1,13 @@
 import {unit} from '../../../shared/clamp.ts';
-import {metresApart} from '../../../shared/ground.ts';
-import {isRestOf, nearestRoutePoint, type Route, roadHeading} from '../route/geometry.ts';
+import {
+  cumulativeLengths,
+  isRestOf,
+  lengthOf,
+  metresBetween,
+  nearestRoutePoint,
+  type Route,
+  roadHeading,
+} from '../route/geometry.ts';
 import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 
 const REMEMBERED = 1000; // m of way behind the newest road
@@ -17,7 +24,7 @@ export interface Pass {
 }
 
 const place = ([lng, lat]: LngLat): LatLng => ({lng, lat});
-const apart = (a: LngLat | undefined, b: LngLat | undefined) => (a && b ? metresApart(place(a), place(b)) : 0);
+const apart = (a: LngLat | undefined, b: LngLat | undefined) => (a && b ? metresBetween(a, b) : 0);
 
 /**
  * What a car drives: the road that the service plans, and before it the one that the car has come. A place on it is a
@@ -29,9 +36,8 @@ export class CarWay {
   readonly #alongs: readonly number[];
 
   constructor(points: Route, start = 0) {
-    let along = start;
     this.#points = points;
-    this.#alongs = points.map((point, i) => (along += apart(points[i - 1], point)));
+    this.#alongs = cumulativeLengths(points).map(metres => start + metres);
   }
 
   get start(): number {
@@ -113,8 +119,6 @@ export class CarWay {
     return this.#alongs[index] ?? 0;
   }
 }
-
-export const lengthOf = (road: Route): number => road.reduce((sum, to, i) => sum + apart(road[i - 1], to), 0);
 
 /** Of several places of a way the one that lies nearest to another. */
 export const nearest = (near: number, alongs: readonly number[]): number | null =>

@@ -7,7 +7,7 @@ import {steadyNow} from '../../../shared/steady-clock.ts';
 import {poseTransitionTiming} from '../camera/camera.ts';
 import {passengerRouteGuidance} from '../camera/camera-route.ts';
 import {reduced} from '../map-scene/motion.ts';
-import {passengerVehiclePose, roadHeading, routeCoordinates, splitRoute} from '../route/geometry.ts';
+import {lengthOf, passengerVehiclePose, roadHeading, routeCoordinates, splitRoute} from '../route/geometry.ts';
 import type {LatLngPair, LngLat, VehiclePose} from '../types.ts';
 import {RoadKeeper} from './road-keeper.ts';
 import type {Scene} from './scene.ts';
@@ -221,7 +221,7 @@ export class RideFeed {
       elapsedMs: last ? time - last : Number.NaN,
       hasPrevious: car.pose !== null,
       reducedMotion: reduced(),
-      pathKnown: Boolean(kept?.path),
+      path: kept?.path && lengthOf(kept.path),
     });
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 

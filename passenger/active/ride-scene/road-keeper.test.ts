@@ -66,6 +66,17 @@ test.each([
   expect(shown).toEqual(expected);
 });
 
+test('a car that comes from streets before its way drives over the beginning, also when the next position interrupts it', () => {
+  const keeper = new RoadKeeper();
+  const [from, still] = [at(-80, 0), at(-60, 0)].map(place => ({...place, heading: 90}));
+  const see = (north: number, drawn?: VehiclePose) =>
+    keeper.next({road: ROAD, fix: {...at(0, north), speed: 10}, gap: 3, age: 0, drawn: drawn ?? null})?.path;
+  keeper.next({road: ROAD, fix: {...at(-80, 0), speed: 10}, gap: 0, age: 20, drawn: null});
+  expect(see(20, from)?.slice(0, 2)).toEqual([[from?.lng, from?.lat], ROAD[0]]);
+  expect(see(50, still)?.slice(0, 2)).toEqual([[still?.lng, still?.lat], ROAD[0]]);
+  expect(see(80, {...at(0, 30), heading: 0})?.[0]?.[1]).toBeCloseTo(at(0, 30).lat, 6);
+});
+
 describe('a car whose phone', () => {
   const norths = (fixes: Fix[]) => drive(fixes).map(shown => (Array.isArray(shown) ? shown[1] : shown));
   const seen = (metres: number[], more: Partial<Fix> = {}) => metres.map(north => ({...at(0, north), ...more}));

@@ -1,7 +1,7 @@
 import {metresApart} from '../../../shared/ground.ts';
-import {shortestAngle} from '../route/geometry.ts';
+import {lengthOf, shortestAngle} from '../route/geometry.ts';
 import type {LngLat, VehiclePose} from '../types.ts';
-import {CarWay, lengthOf, nearest} from './car-way.ts';
+import {CarWay, nearest} from './car-way.ts';
 import {BESIDE, type Seen, Whereabouts} from './whereabouts.ts';
 
 type Road = readonly LngLat[];
@@ -68,7 +68,7 @@ export class RoadKeeper {
   #along = 0;
   /** A position was held against a way before. */
   #met = false;
-  /** The last position lay on streets before the way. */
+  /** The car is still drawn on the streets before the way. */
   #comes = false;
   /** m/s; 0 of a car that stands, null of one that nobody has seen drive or stand. */
   #speed: number | null = null;
@@ -109,13 +109,22 @@ export class RoadKeeper {
     const along = seen === 'before' ? begins : seen;
     const pose = this.#pose;
     if (!pose || isElsewhere(way, this.#along, along)) {
-      const came = this.#comes ? pathOver(way, along, drawn) : null;
-      return {pose: this.#begin(way, along, fix), path: came};
+      const path = !pose && this.#comes ? pathOver(way, along, drawn) : null;
+      this.#comes = path !== null;
+      return {pose: this.#begin(way, along, fix), path};
     }
     // What the service plans no more has been driven.
     const measured = Math.max(along, Math.min(begins, along + LATER)) - this.#along;
     const next = this.#follow(way, step, measured, pose);
-    return next && {pose: next, path: drawn && pathAlong(way, drawn, this.#along)};
+    return next && {pose: next, path: drawn && this.#pathFrom(drawn, way)};
+  }
+
+  #pathFrom(drawn: VehiclePose, way: CarWay): Road | null {
+    const to = this.#along;
+    const from = placeOf(way, drawn, to);
+    if (from === null) return this.#comes ? pathOver(way, to, drawn) : null;
+    this.#comes = false;
+    return from === to || Math.abs(from - to) > CATCHES_UP ? null : way.between(from, to);
   }
 
   #leave(): void {
@@ -144,7 +153,6 @@ export class RoadKeeper {
   #begin(way: CarWay, along: number, {speed, heading}: Seen): VehiclePose {
     this.#along = along;
     this.#lead = this.#returns = 0;
-    this.#comes = false;
     this.#speed = driving(speed) || null;
     const pose = way.at(along);
     this.#pose = this.#speed === null ? facing(pose, heading) : pose;
@@ -203,15 +211,14 @@ function nearestPass(way: CarWay, pose: VehiclePose, near: number): number | nul
   return nearest(near, alongs);
 }
 
-/** From where a car is drawn to a place of the way that it is on; null where it would have to fly. */
-function pathAlong(way: CarWay, drawn: VehiclePose, to: number): Road | null {
+/** Where on the way a car is drawn, of several passes the one nearest to a place; null of one that is drawn beside it. */
+function placeOf(way: CarWay, drawn: VehiclePose, near: number): number | null {
   const passes = way.passes(drawn, DRAWN).filter(({heading}) => !isAgainst(heading, drawn.heading));
   const alongs = passes.map(({along}) => along);
-  const from = nearest(to, alongs);
-  return from === null || from === to || Math.abs(from - to) > CATCHES_UP ? null : way.between(from, to);
+  return nearest(near, alongs);
 }
 
-/** The same of a car that has come onto the way at its beginning. */
+/** What a car drives that comes onto the way at its beginning; null where it would have to fly. */
 function pathOver(way: CarWay, to: number, drawn: VehiclePose | null): Road | null {
   if (!drawn || to <= way.start) return null;
   const path: Road = [[drawn.lng, drawn.lat], ...way.between(way.start, to)];

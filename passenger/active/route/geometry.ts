@@ -22,7 +22,7 @@ function bearing(east: number, north: number): number {
   return (Math.atan2(east, north) / RADIANS + 360) % 360;
 }
 
-function metresBetween(a: LngLat, b: LngLat): number {
+export function metresBetween(a: LngLat, b: LngLat): number {
   const east = (b[0] - a[0]) * narrowing((a[1] + b[1]) / 2);
   return Math.hypot(east, b[1] - a[1]) * METRES_PER_DEGREE;
 }
@@ -32,13 +32,15 @@ function bearingBetween(a: LngLat, b: LngLat): number {
 }
 
 /** Metres from the route's start to each of its vertices. */
-function cumulativeLengths(route: Route): number[] {
+export function cumulativeLengths(route: Route): number[] {
   const lengths = [0];
   for (let i = 1; i < route.length; i++) {
     lengths.push(at(lengths, i - 1) + metresBetween(at(route, i - 1), at(route, i)));
   }
   return lengths;
 }
+
+export const lengthOf = (route: Route): number => cumulativeLengths(route).at(-1) ?? 0;
 
 /** An element that is known to be there. */
 function at<Item>(list: readonly Item[], index: number): Item {
@@ -414,7 +416,7 @@ export function routePoseTransition(
     ? route.slice(end.index + 1, start.index + 1).reverse()
     : route.slice(start.index + 1, end.index + 1);
   const path: Route = [[from.lng, from.lat], ...passed, [to.lng, to.lat]];
-  const total = cumulativeLengths(path).at(-1) ?? 0;
+  const total = lengthOf(path);
   const direct = metresBetween(at(path, 0), at(path, path.length - 1));
   if (!(total <= Math.min(650, Math.max(60, 3 * direct)))) return null;
   return alongPath(path, from, to, durationMs);

@@ -49,10 +49,13 @@ interface Guess {
 export class Whereabouts {
   #guesses: Guess[] = [];
   #last: LatLng | null = null;
+  /** Seconds for which the phone has told the last place again and again: the car may have driven all the while. */
+  #repeated = 0;
 
   forget(): void {
     this.#guesses = [];
     this.#last = null;
+    this.#repeated = 0;
   }
 
   /** The service plans a road from here on, so this is about where the car is. */
@@ -64,10 +67,11 @@ export class Whereabouts {
   see(way: CarWay, fix: Seen, {gap, near, begins}: Sight): number | 'before' | null {
     const known = this.#guesses;
     const moved = this.#last ? metresApart(this.#last, fix) : 0;
+    const silent = this.#repeated + gap;
     const reached = (along: number) =>
       known.length === 0
         ? farFromPlan(along, begins)
-        : Math.min(...known.map(guess => guess.against + driven(along - guess.along, moved, gap)));
+        : Math.min(...known.map(guess => guess.against + driven(along - guess.along, moved, silent)));
 
     const passes = way
       .passes(fix, BESIDE)
@@ -79,6 +83,7 @@ export class Whereabouts {
     const least = Math.min(...guesses.map(({against}) => against));
     this.#guesses = guesses.map(({along, against}) => ({along, against: against - least}));
     this.#last = {lat: fix.lat, lng: fix.lng};
+    this.#repeated = moved === 0 ? silent : 0;
 
     // In doubt the car stays on the pass that it is shown on.
     const change = ({along, before}: (typeof guesses)[number]) =>

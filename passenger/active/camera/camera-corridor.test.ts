@@ -153,6 +153,17 @@ test('a narrowed view stays for ten seconds after its reason has gone, also for 
   expect([look(12, 1000), look(12, 10_900), look(12, 11_000)].map(({offset}) => offset)).toEqual([8, 8, 12]);
 });
 
+test('between houses with gaps the view widens only as far as it has been free for ten seconds', () => {
+  const {state, look, corridor} = street();
+  const seen = ([now, ...at]: readonly [number, ...number[]]) => {
+    state.houses = posts(...at);
+    corridor.invalidate();
+    return look(30, now).offset;
+  };
+  const passing = [[0, 30, 24, 18], [1000, 30], [4000, 30, 24], [8000], [11_000, 30], [12_000], [22_000]] as const;
+  expect(passing.map(seen)).toEqual([12, 12, 12, 12, 18, 18, 30]);
+});
+
 test('the camera turns gently where the way is free, and at once where a house is in it', () => {
   const {state, look, corridor} = street();
   look(12, 0, {animate: true});

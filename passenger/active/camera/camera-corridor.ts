@@ -77,8 +77,8 @@ export class PassengerCameraCorridor {
   #last: Inspection | null = null;
   /** The chosen offset is another than the planned one. */
   #limited = false;
-  /** When the planned view was first found clear again. */
-  #clearSince: number | null = null;
+  /** Since when there has been a wider view than the held one, and how wide, degrees, it was at its narrowest. */
+  #widening: {since: number; most: number} | null = null;
   offset: number | null = null;
   /** The turn from one offset to the next, while it is drawn. */
   renderBlend: RenderBlend | null = null;
@@ -151,33 +151,34 @@ export class PassengerCameraCorridor {
       Math.abs(next.desired - last.desired) >= TILTED ||
       Math.abs(next.pitch - last.pitch) >= TILTED ||
       (last.ahead && next.ahead ? metresApart(last.ahead, next.ahead) >= MOVED : last.ahead !== next.ahead) ||
-      (this.#clearSince !== null && next.time - this.#clearSince >= this.#restoreDelay)
+      (this.#widening !== null && next.time - this.#widening.since >= this.#restoreDelay)
     );
   }
 
+  /**
+   * The widest view up to the planned one that shows the car. Between houses with gaps that changes at each of them: the
+   * camera narrows at once, and widens only as far as it could have looked for a while.
+   */
   #choose(desired: number, blocked: (offset: number) => CorridorResult['occluder'], now: number) {
     const occluder = blocked(desired);
-    if (occluder) {
-      this.#clearSince = null;
-      let offset = desired;
-      let occluded = true;
-      for (const step of NARROWER) {
-        if (step >= Math.abs(desired)) continue;
-        offset = step * Math.sign(desired);
-        occluded = blocked(offset) !== null;
-        if (!occluded) break;
-      }
-      return {offset, occluded, desiredOccluded: true, occluder};
+    const found = {occluder, desiredOccluded: occluder !== null};
+    const clear = (offset: number) => (offset === desired ? occluder : blocked(offset)) === null;
+    const steps = NARROWER.filter(step => step < Math.abs(desired)).map(step => step * Math.sign(desired));
+    const widest = (most: number) => [desired, ...steps].find(offset => Math.abs(offset) <= most && clear(offset));
+
+    const offset = widest(Number.POSITIVE_INFINITY);
+    const held = this.#limited ? this.offset : null;
+    const widens = offset !== undefined && held !== null && Math.abs(held) < Math.abs(offset) && held * desired >= 0;
+    if (!widens || !clear(held)) {
+      this.#widening = null;
+      return {...found, offset: offset ?? 0, occluded: offset === undefined};
     }
 
-    const held = this.offset;
-    const narrower =
-      this.#limited && held !== null && Math.abs(held) < Math.abs(desired) && held * desired >= 0 && !blocked(held);
-    // Between houses with gaps the view would otherwise swing at each of them.
-    if (narrower) this.#clearSince ??= now;
-    const waits = narrower && now - (this.#clearSince ?? now) < this.#restoreDelay;
-    if (!waits) this.#clearSince = null;
-    return {offset: waits ? held : desired, occluded: false, desiredOccluded: false, occluder: null};
+    const {since, most} = this.#widening ?? {since: now, most: Number.POSITIVE_INFINITY};
+    const lasting = occluder ? Math.min(most, Math.abs(offset)) : most;
+    const waits = now - since < this.#restoreDelay;
+    this.#widening = waits ? {since, most: lasting} : null;
+    return {...found, offset: waits ? held : (widest(lasting) ?? held), occluded: false};
   }
 
   /** Turns gently where nothing comes between on the way, and at once where something would. */

@@ -222,7 +222,8 @@ function placeOf(way: CarWay, drawn: VehiclePose, near: number): number | null {
 function pathOver(way: CarWay, to: number, drawn: VehiclePose | null): Road | null {
   if (!drawn || to <= way.start) return null;
   const path: Road = [[drawn.lng, drawn.lat], ...way.between(way.start, to)];
-  return lengthOf(path) < CATCHES_UP ? path : null;
+  const detour = 2 * metresApart(drawn, way.at(to)); // of one that is beside that place already
+  return lengthOf(path) < Math.min(CATCHES_UP, detour) ? path : null;
 }
 
 /** A waiting car need not stand the way in which the trip will begin. */

@@ -228,6 +228,7 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       paintKey = '';
       widthKey = '';
       jamsChanged = true;
+      sent = false;
       try {
         gpu = setUp(gl);
       } catch (failure) {
@@ -357,7 +358,6 @@ export function passengerRouteMotionLayer(options: Options): RouteMotionLayer {
       if (gpu) release(gl, gpu);
       gpu = null;
       map = null;
-      sent = false;
     },
   };
 }

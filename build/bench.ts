@@ -79,23 +79,27 @@ const bench: Bench = {
   },
 };
 
-const pace = await slowness(browser);
-console.log(
-  `Limits in ms are made for a machine that runs a page's script ${pace.toFixed(2)} times as fast as this one.`,
-);
+/** With what this machine took for it, where that was converted. */
+type Measured = Figure & {here?: number};
 
+const rounded = (value: number) => String(Math.round(value * 10) / 10);
 const isOver = ({value, limit}: Figure) => limit !== undefined && !(value <= limit);
 const isWork = ({unit, limit}: Figure) => unit === 'ms' && limit !== undefined;
 
-async function figuresOf({measure}: BenchSection): Promise<Figure[]> {
-  const round = async () =>
-    (await measure(bench)).map(figure => (isWork(figure) ? {...figure, value: figure.value / pace} : figure));
+async function figuresOf({measure}: BenchSection): Promise<Measured[]> {
+  const round = async (): Promise<Measured[]> => {
+    const pace = await slowness(browser); // a machine that is shared is now faster, now slower
+    const figures = await measure(bench);
+    return figures.map(figure =>
+      isWork(figure) ? {...figure, value: figure.value / pace, here: figure.value} : figure,
+    );
+  };
   let figures = await round();
   for (let more = ROUNDS - 1; more > 0 && figures.some(figure => isWork(figure) && isOver(figure)); more--) {
     const again = await round();
     figures = figures.map((figure, i) => {
-      const value = isWork(figure) ? Math.min(figure.value, again[i]?.value ?? Number.NaN) : figure.value;
-      return {...figure, value};
+      const other = again[i];
+      return other && isWork(figure) && other.value < figure.value ? other : figure;
     });
   }
   return figures;
@@ -107,11 +111,13 @@ for (const name of names) {
   console.log(`\n${section.title}`);
   try {
     for (const figure of await figuresOf(section)) {
-      const {what, value, unit, limit} = figure;
+      const {what, value, unit, limit, here} = figure;
       const over = isOver(figure);
       failed ||= over;
-      const bound = limit === undefined ? '' : over ? `  OVER the limit of ${limit}` : `  (at most ${limit})`;
-      console.log(`  ${what.padEnd(52)} ${String(Math.round(value * 10) / 10).padStart(8)} ${unit}${bound}`);
+      const taken = here === undefined ? '' : `; ${rounded(here)} on this machine`;
+      const bound =
+        limit === undefined ? '' : over ? `  OVER the limit of ${limit}${taken}` : `  (at most ${limit}${taken})`;
+      console.log(`  ${what.padEnd(52)} ${rounded(value).padStart(8)} ${unit}${bound}`);
     }
   } catch (failure) {
     failed = true;

@@ -5,6 +5,8 @@ import {settled} from '../shell.fixture.ts';
 import {openRide} from './ride.fixture.ts';
 import {openReceipt} from './ride-extras.ts';
 
+const shown = vi.fn(); // the script comes once
+
 afterEach(() => {
   vi.restoreAllMocks();
   delete page.createRideExtras;
@@ -13,7 +15,6 @@ afterEach(() => {
 test('a script that did not come is fetched again at the next tap, and only until it is there', async () => {
   vi.useFakeTimers();
   const {toasts, show} = openRide('s-rate');
-  const shown = vi.fn();
   const fetched: HTMLScriptElement[] = [];
   vi.spyOn(document.head, 'append').mockImplementation(script => void fetched.push(script as HTMLScriptElement));
 
@@ -36,4 +37,15 @@ test('a script that did not come is fetched again at the next tap, and only unti
   await settled();
   expect([fetched.length, shown.mock.calls]).toEqual([2, [['r1']]]);
   vi.useRealTimers();
+});
+
+test('the receipt opens also where it is asked for while the end of the ride still rises over its map', async () => {
+  openRide('s-rate');
+  Object.assign(page, {createRideExtras: () => ({openReceipt: shown})});
+  const map = document.querySelector('#s-active');
+  map?.classList.add('visible');
+  void openReceipt('r2');
+  map?.classList.remove('visible');
+  await settled();
+  expect(shown).toHaveBeenCalledWith('r2');
 });

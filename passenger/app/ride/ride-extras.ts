@@ -65,14 +65,16 @@ export function bindRideExtras(): void {
 
 let taps = 0;
 const openDialog = () => document.querySelector('dialog[open]');
+/** The screen that takes the taps: the end of a ride rises over the ride's own, which is seen a little longer. */
+const screenInFront = () => (isVisible('s-rate') ? 's-rate' : visibleScreen());
 
 /** Nothing comes up over what the passenger has turned to while the script was on its way. */
 async function open(show: (extras: RideExtras) => void): Promise<void> {
   const session = passengerSession();
   const mine = ++taps;
-  const [screen, dialog] = [visibleScreen(), openDialog()];
+  const [screen, dialog] = [screenInFront(), openDialog()];
   const wanted = () =>
-    session() && mine === taps && visibleScreen() === screen && [null, dialog].includes(openDialog());
+    session() && mine === taps && screenInFront() === screen && [null, dialog].includes(openDialog());
   const slow = setTimeout(() => wanted() && toast('Връзката е бавна. Отваряме…'), UNNOTICED);
   try {
     const extras = await inTime(load(), OPENING);

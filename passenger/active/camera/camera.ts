@@ -181,7 +181,7 @@ export function passengerCameraTransition(action: CameraAction, reducedMotion = 
   return {duration: reducedMotion ? 0 : ACTION_MS[action], easing: easeOut};
 }
 
-const CATCHES_UP = 0.033; // m in a ms, at which a car that has been out of touch is seen to drive after itself
+const CHASE = 0.033; // m in a ms, at which a car that has been out of touch is seen to drive to where it is
 
 /**
  * How long the car glides from one fix to the next: as long as the fixes lie apart, on every tier, so that a car
@@ -204,7 +204,7 @@ export function poseTransitionTiming({
 }): {interpolate: boolean; duration: number} {
   const interpolate = hasPrevious && elapsedMs > 0 && (path !== null || elapsedMs <= 15_000);
   const glides = interpolate && !immediate && !reducedMotion;
-  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), (path ?? 0) / CATCHES_UP) : 0};
+  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), (path ?? 0) / CHASE) : 0};
 }
 
 /** 0 standing to 1 at 22 m/s. */

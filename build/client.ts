@@ -10,6 +10,7 @@ import {importingWhole, moduleParts} from './module-parts.ts';
 import {assetRecord, installManifest, type ModuleImports, offlineProblem, recordScript} from './offline-assets.ts';
 import {pageDocument, pageSettings} from './page-document.ts';
 import {
+  EXTENDED_MODULES,
   IN_SEVERAL_OUTPUTS,
   LATE_SCRIPTS,
   MAP_MODULES,
@@ -91,6 +92,11 @@ export async function buildClient({release = false} = {}): Promise<{version: str
   await Promise.all([
     ...[...SIBLING_SCRIPTS, ...WORKER_SCRIPTS].map(({path, source}) =>
       add({...common, entryPoints: [source], format: 'iife'}, () => path, {onPage: false}),
+    ),
+    ...EXTENDED_MODULES.map(({path, source, packaged}) =>
+      add({...common, entryPoints: [source], format: 'iife', footer: {js: vendored(packaged)}}, () => path, {
+        onPage: false,
+      }),
     ),
     ...WHOLE_MODULES.map(({path, source}) =>
       add({...common, entryPoints: [source], format: 'esm'}, () => path, {onPage: false}),

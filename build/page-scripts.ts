@@ -86,6 +86,15 @@ export const WORKER_SCRIPTS: ServedFile[] = [
   {path: '/shared/sw-runtime.js', source: 'shared/sw-runtime/index.ts'},
 ];
 
+/** A packaged module, as it is, behind a script of ours that runs first. */
+export const EXTENDED_MODULES: (ServedFile & {packaged: string})[] = [
+  {
+    path: '/shared/maps/map-worker.js',
+    source: 'shared/maps/map-worker.ts',
+    packaged: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs',
+  },
+];
+
 /** Scripts for the service's other pages; the passenger page loads none of them. */
 export const SIBLING_SCRIPTS: ServedFile[] = [
   {path: '/shared/theme.js', source: 'shared/theme/index.ts'},
@@ -118,7 +127,6 @@ export const WHOLE_MODULES: ServedFile[] = [
 /** Files and folders that are served as they are. */
 export const STATIC_FILES: ServedFile[] = [
   {path: '/vendor/leaflet.css', source: 'node_modules/leaflet/dist/leaflet.css'},
-  {path: '/shared/maps/map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
   {path: '/active-map-worker.js', source: 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs'},
   {path: '/shared/maps/maplibre-gl.css', source: 'node_modules/maplibre-gl/dist/maplibre-gl.css'},
   ...['latin', 'cyrillic', 'cyrillic-ext'].map(subset => ({

@@ -1,9 +1,13 @@
 /** Both say that the service can be reached, which may not have been so before: its health check, and the line for live events. */
 export const RECONNECTED = {service: 'ostrel-connection-restored', live: 'passenger-live-again'};
 
-/** Runs the work each time the service can be reached again, by whichever way that shows. */
-export function whenReconnected(work: () => void, options: {signal?: AbortSignal} = {}): void {
-  for (const news of Object.values(RECONNECTED)) window.addEventListener(news, () => work(), options);
+/**
+ * Runs the work each time the service can be reached again, by whichever way that shows. `afterLoss` is false where the
+ * line for live events only opens for the first time: something may have failed before, but what is on its way still comes.
+ */
+export function whenReconnected(work: (afterLoss: boolean) => void, options: {signal?: AbortSignal} = {}): void {
+  const tell = (event: Event) => work((event as CustomEvent<{first: boolean} | null>).detail?.first !== true);
+  for (const news of Object.values(RECONNECTED)) window.addEventListener(news, tell, options);
 }
 
 /**
@@ -13,12 +17,14 @@ export function whenReconnected(work: () => void, options: {signal?: AbortSignal
 export function nextReconnection(signal?: AbortSignal): Promise<void> {
   const heard = new AbortController();
   signal?.addEventListener('abort', () => heard.abort());
-  return new Promise<void>(resolve => whenReconnected(resolve, {signal: heard.signal})).then(() => heard.abort());
+  return new Promise<void>(resolve => whenReconnected(() => resolve(), {signal: heard.signal})).then(() =>
+    heard.abort(),
+  );
 }
 
 /** The line for live events opens: for the first time, or after it was lost. */
-export function announceReconnection(): void {
-  window.dispatchEvent(new Event(RECONNECTED.live));
+export function announceReconnection({first = false} = {}): void {
+  window.dispatchEvent(new CustomEvent(RECONNECTED.live, {detail: {first}}));
 }
 
 export const RECONNECTING = 'Възстановяваме връзката';

@@ -175,6 +175,7 @@ function holdHomeBack() {
 function connect(current: () => boolean): void {
   let known = false;
   let open = false;
+  let lost = false;
   const ws =
     page.createWs?.(shell.api, onWsMessage, connected => {
       if (!current()) return;
@@ -182,12 +183,13 @@ function connect(current: () => boolean): void {
       // A page that is seen again hears of its line also where that was open all along.
       const opens = connected && !open;
       open = connected;
+      lost ||= !connected;
       if (!connected) return;
       // The first connection has missed nothing but what was known before it.
       if (known || currentRide || scheduledRides.size > 0) void checkRides();
       known = true;
       if (!opens) startAgain();
-      else announceReconnection(); // what others lost may be older than this line
+      else announceReconnection({first: !lost}); // what others lost may be older than this line
     }) ?? null;
   shell.ws = ws;
   ws?.connect();

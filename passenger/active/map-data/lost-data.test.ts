@@ -1,4 +1,6 @@
+// @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {steadyNow} from '../../../shared/steady-clock.ts';
 import type {RendererMap} from '../types.ts';
 import {recoverLostData} from './lost-data.ts';
 
@@ -6,7 +8,7 @@ beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
 interface Tile {
-  tileID: {key: string};
+  tileID: {key: string; canonical: {url(addresses: string[]): string}};
   state: 'loading' | 'loaded' | 'errored';
 }
 
@@ -19,7 +21,7 @@ function mapWithTiles() {
   const there = new Map<string, Tile>();
   const asked: string[] = [];
   const view = ['a', 'b'];
-  const source = {type: 'vector', url: '/tiles.json', setUrl: vi.fn()};
+  const source = {type: 'vector', url: '/tiles.json', setUrl: vi.fn(), tiles: ['/'], map: {getPixelRatio: () => 2}};
   const tiles = {
     used: true,
     _sourceErrored: false,
@@ -30,7 +32,7 @@ function mapWithTiles() {
     update() {
       for (const key of view) {
         if (there.has(key)) continue;
-        const tile: Tile = {tileID: {key}, state: 'loading'};
+        const tile: Tile = {tileID: {key, canonical: {url: ([folder]) => folder + key}}, state: 'loading'};
         there.set(key, tile);
         asked.push(key);
         fire('sourcedataloading', {tile});
@@ -161,4 +163,58 @@ test('a hidden map asks for nothing until it is seen, then also for the descript
   lost.wake();
   lost.stop();
   expect(source.setUrl.mock.calls).toEqual([['/tiles.json']]);
+});
+
+/** As the renderer's worker tells it. */
+const bytesOf = (key: string, asked: number) => ({address: new URL(`/${key}`, document.baseURI).href, asked});
+
+test('a tile that still arrives is never given up, nor one that may wait for it; one that gets nothing beside it is', async () => {
+  const {map, tiles, view, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  const first = steadyNow();
+  await vi.advanceTimersByTimeAsync(1000);
+  view.push('c');
+  tiles.update();
+  expect(asked()).toBe('abc');
+  for (let second = 0; second < 90; second += 10) {
+    lost.moved(bytesOf('a', first));
+    await vi.advanceTimersByTimeAsync(10_000);
+    if (second === 10) expect(asked()).toBe('b');
+  }
+  expect(asked()).not.toMatch(/[ac]/);
+  await vi.advanceTimersByTimeAsync(160_000);
+  expect(asked()).toContain('a');
+});
+
+test.each([
+  {line: 'lost what was on its way', moves: null, afterLoss: true, again: 'ab'},
+  {line: 'brings only what was asked for since', moves: 100, afterLoss: true, again: 'ab'},
+  {line: 'goes on with one of them', moves: -100, afterLoss: true, again: ''},
+  {line: 'was never lost', moves: null, afterLoss: false, again: ''},
+])('a connection that is back and $line: “$again” is asked for again', async ({moves, afterLoss, again}) => {
+  const {map, tiles, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  asked();
+  await vi.advanceTimersByTimeAsync(10_000);
+  lost.reconnected(afterLoss);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked()).toBe('');
+  if (moves !== null) lost.moved(bytesOf('other', steadyNow() - 2000 + moves));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked()).toBe(again);
+});
+
+test('only what failed must come past the stores', async () => {
+  const {map, tiles, answer} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  const past: boolean[] = [];
+  map.on('sourcedataloading', () => past.push(lost.asking));
+  answer('a', 'errored');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(past.splice(0)).toEqual([true]);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(past).toEqual([false, false]);
 });

@@ -1,12 +1,14 @@
 import type {GeoJSONSource, MapSourceDataEvent, VectorTileSource} from 'maplibre-gl';
 import {steadyNow} from '../../../shared/steady-clock.ts';
 import type {RendererMap} from '../types.ts';
+import type {SlowAnswer} from './slow-answers.ts';
 
 const AGAIN = {first: 500, longest: 20_000}; // ms; each try waits twice as long as the one before
-const SILENCE = {first: 20_000, longest: 160_000}; // ms without any tile after which those on their way are given up
-const STUCK = 3000; // ms after which a tile that was on its way before the connection came back is given up
+const SILENCE = {first: 20_000, longest: 160_000}; // ms in which nothing moves, after which tiles on their way are given up
+const STUCK = 3000; // ms in which what was on its way before a loss has to move on, once the connection is back
 
 type TileManager = RendererMap['style']['tileManagers'][string];
+type Tile = ReturnType<TileManager['_inViewTiles']['getAllTiles']>[number];
 
 export interface LostData {
   /** Something that the view needs did not come, and has not come since. */
@@ -15,8 +17,13 @@ export interface LostData {
   readonly asking: boolean;
   /** The map is seen again: goes on with what waited for that. */
   wake(): void;
-  /** There is a connection again: asks at once for everything that failed or got stuck without one. */
-  reconnected(): void;
+  /**
+   * There is a connection again: asks at once for everything that failed without one. A loss can also have cut off what was
+   * on its way, without a word: unless that moves on it is asked for again, too.
+   */
+  reconnected(afterLoss?: boolean): void;
+  /** Bytes of an answer came that takes its time. Where nobody tells of that, only whole tiles say that the line moves. */
+  moved(answer: SlowAnswer): void;
   /** Reads every tile again, while the old one stays to be seen. */
   refresh(): void;
   stop(): void;
@@ -28,7 +35,9 @@ export interface LostData {
  */
 export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostData {
   const started = new WeakMap<object, number>();
+  const slow = new Map<string, {asked: number; moved: number}>();
   let news = 0;
+  let back: number | null = null; // when a lost connection came back, until something from before moves on
   let wait = AGAIN.first;
   let patience = SILENCE.first;
   let missing = false;
@@ -53,13 +62,19 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       return asking;
     },
     wake() {
-      if (owed) look(Number.POSITIVE_INFINITY);
+      if (owed) look({onlyFailed: true});
       lookIn(STUCK); // tiles can have come while the page slept, and are read first
     },
-    reconnected() {
+    reconnected(afterLoss = true) {
       wait = AGAIN.first;
       patience = SILENCE.first;
-      look(STUCK);
+      if (afterLoss) back ??= steadyNow();
+      look({onlyFailed: true});
+      lookIn(STUCK);
+    },
+    moved({address, asked}) {
+      slow.set(address, {asked, moved: steadyNow()});
+      survived(asked);
     },
     refresh() {
       for (const [id, tiles] of sources(map)) {
@@ -96,6 +111,12 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     started.delete(tile);
     news = steadyNow();
     if (news - asked < SILENCE.first) patience = SILENCE.first;
+    survived(asked);
+  }
+
+  /** Requests share their connections: where one from before a loss moves on, the others only wait their turn. */
+  function survived(asked: number): void {
+    if (back !== null && asked < back) back = null;
   }
 
   /** The earliest wish counts, by the clock of the timers, which stand still while the phone sleeps. */
@@ -104,41 +125,57 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     if (at >= due) return;
     clearTimeout(timer);
     due = at;
-    timer = setTimeout(() => look(patience), ms);
+    timer = setTimeout(look, ms);
   }
 
-  function look(longest: number): void {
+  function look({onlyFailed = false} = {}): void {
     clearTimeout(timer);
     due = Number.POSITIVE_INFINITY;
     owed = !canAsk();
     if (owed) return;
 
-    const overdue = steadyNow() - longest;
+    const now = steadyNow();
+    const judged = back !== null && !onlyFailed && now - back >= STUCK;
     let lost = false;
     let silent = false;
     let loading = false;
     for (const [id, tiles] of sources(map)) {
-      const stuck = tilesOf(tiles).filter(
-        tile => tile.state === 'loading' && Math.max(news, started.get(tile) ?? 0) <= overdue,
-      );
-      const gone = [...stuck, ...tilesOf(tiles).filter(isLost)];
       const unknown = tiles._sourceErrored;
-      for (const {tileID} of gone) tiles._removeTile(tileID.key);
-      if (unknown) ask(() => askForSource(map.getSource(id)));
-      else if (gone.length > 0) {
-        ask(() => tiles.update(tiles.projectedCamera, tiles.worldCoordinateHelper, tiles.terrain));
+      const failed = tilesOf(tiles).filter(isLost);
+      const stuck = onlyFailed ? [] : tilesOf(tiles).filter(tile => tile.state === 'loading' && isStuck(tiles, tile));
+      if (unknown) {
+        for (const tile of [...failed, ...stuck]) tiles._removeTile(tile.tileID.key);
+        ask(() => askForSource(map.getSource(id)));
+      } else {
+        if (failed.length > 0) ask(() => askForTiles(tiles, failed));
+        if (stuck.length > 0) askForTiles(tiles, stuck); // what the browser has kept of them is good
       }
       silent ||= stuck.length > 0;
-      lost ||= unknown || gone.length > 0;
+      lost ||= unknown || failed.length + stuck.length > 0;
       loading ||= !tiles.loaded();
     }
+    if (judged) back = null;
+    else if (back !== null && !onlyFailed) lookIn(back + STUCK - now);
     if (silent) patience = Math.min(2 * patience, SILENCE.longest);
     if (lost) {
       missing = true;
       lookIn(wait);
       wait = Math.min(2 * wait, AGAIN.longest);
     } else if (loading) lookIn(patience);
-    else wait = AGAIN.first;
+    else {
+      wait = AGAIN.first;
+      slow.clear();
+    }
+
+    function isStuck(tiles: TileManager, tile: Tile): boolean {
+      const asked = started.get(tile) ?? 0;
+      const address = slow.size > 0 ? addressOf(tiles, tile) : '';
+      const own = slow.get(address)?.moved ?? 0;
+      if (judged && Math.max(asked, own) < (back ?? 0)) return true;
+      // A server may send one answer after the other: then those that were asked for before come first.
+      const ahead = [...slow.values()].filter(other => other.asked < asked).map(({moved}) => moved);
+      return Math.max(asked, own, news, ...ahead) <= now - patience;
+    }
   }
 
   /** The renderer has put the question to `transformRequest` when this returns. */
@@ -161,6 +198,17 @@ function sources(map: RendererMap): [id: string, tiles: TileManager][] {
 
 const tilesOf = (tiles: TileManager) => tiles._inViewTiles.getAllTiles();
 const isLost = ({state}: {state: string}) => state === 'errored';
+
+function askForTiles(tiles: TileManager, gone: Tile[]): void {
+  for (const {tileID} of gone) tiles._removeTile(tileID.key);
+  tiles.update(tiles.projectedCamera, tiles.worldCoordinateHelper, tiles.terrain);
+}
+
+/** The one that the renderer's worker asks for. */
+function addressOf(tiles: TileManager, {tileID}: Tile): string {
+  const {tiles: addresses, scheme, map} = tiles.getSource() as VectorTileSource;
+  return addresses ? new URL(tileID.canonical.url(addresses, map.getPixelRatio(), scheme), document.baseURI).href : '';
+}
 
 /** For the description of its tiles, or for its file. */
 function askForSource(source: unknown): void {

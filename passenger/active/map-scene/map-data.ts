@@ -7,6 +7,7 @@ import {
   mapViewSnapshot,
   sameRoadStructures,
 } from '../map-data/map-data-refresh.ts';
+import {whenSlowAnswerMoves} from '../map-data/slow-answers.ts';
 import {navigationStyle} from '../style/style.ts';
 import type {ActiveRideMapConfig, RendererMap} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
@@ -34,6 +35,7 @@ export class MapData {
     this.#lost = lost;
     signal.addEventListener('abort', lost.stop);
     whenOnlineAgain(lost.reconnected, signal);
+    whenSlowAnswerMoves(lost.moved, signal);
   }
 
   /** Part of what the view needs is not there. */

@@ -20,8 +20,8 @@ export function announceCameraMotion(scene: MapScene, signal: AbortSignal): void
 }
 
 /** Runs the work whenever there may be a connection again, until `signal`: for what a map asks for by itself. */
-export function whenOnlineAgain(work: () => void, signal: AbortSignal): void {
-  addEventListener('online', () => work(), {signal});
+export function whenOnlineAgain(work: (afterLoss: boolean) => void, signal: AbortSignal): void {
+  addEventListener('online', () => work(true), {signal});
   whenReconnected(work, {signal});
 }
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {fetchWhole, importWhole} from './whole-files.ts';
+import {fetchAhead, fetchWhole, importWhole} from './whole-files.ts';
 
 const ran = vi.fn();
 const request = vi.fn<typeof fetch>();
@@ -21,27 +21,25 @@ afterEach(() => {
   vi.resetAllMocks();
 });
 
-test('a browser that keeps lost modules is asked for one only once all of it is there', async () => {
-  vi.stubGlobal('mozInnerScreenX', 0);
+test('a module runs only once all of it is there, and what failed on the way is fetched once more', async () => {
   const address = module();
   request.mockImplementation(async asked => (String(asked).includes('chunk-B') ? lost() : new Response('whole')));
   await expect(importWhole(address)).rejects.toThrow('/shared/maps/chunks/chunk-B.js: 503');
   expect(ran).not.toHaveBeenCalled();
 
-  request.mockImplementation(async () => new Response('whole'));
+  request.mockImplementation(async () => new Response('whole')).mockImplementationOnce(lost);
   await expect(importWhole(address)).resolves.toMatchObject({number: count});
+  request.mockClear();
+  await importWhole(address);
+  expect(request).not.toHaveBeenCalled();
 });
 
-test('any other browser imports at once, and after a failure only what it has fetched', async () => {
-  await importWhole(module());
-  expect(request).not.toHaveBeenCalled();
-
-  await expect(importWhole('/nowhere/engine.js')).rejects.toThrow();
-  expect(request.mock.calls.map(([address]) => address)).toEqual([
-    '/nowhere/engine.js',
-    '/shared/maps/chunks/chunk-A.js',
-    '/shared/maps/chunks/chunk-B.js',
-  ]);
+test('what the page has begun to fetch is taken over by the first who asks for it', async () => {
+  void fetchAhead('/worker.js');
+  await fetchWhole('/worker.js');
+  expect(request).toHaveBeenCalledOnce();
+  await fetchWhole('/worker.js');
+  expect(request).toHaveBeenCalledTimes(2);
 });
 
 test('a file may take its time as long as something of it comes', async () => {
@@ -59,11 +57,14 @@ test('a file may take its time as long as something of it comes', async () => {
   const outcome = vi.fn();
   fetchWhole('/engine.js').catch(outcome);
   for (let piece = 0; piece < 5; piece++) {
-    await vi.advanceTimersByTimeAsync(11_000);
+    await vi.advanceTimersByTimeAsync(19_000);
     more();
   }
-  await vi.advanceTimersByTimeAsync(11_000);
+  await vi.advanceTimersByTimeAsync(19_000);
   expect(outcome).not.toHaveBeenCalled();
+  expect(request).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(1000);
+  expect(request).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(20_000);
   expect(outcome).toHaveBeenCalledOnce();
 });

@@ -22,11 +22,6 @@ export function preloadRideScreen(): void {
   });
 }
 
-export function preloadAfterScripts(link: HTMLLinkElement): void {
-  link.fetchPriority = 'low';
-  afterScripts(() => document.head.append(link));
-}
-
 /**
  * Browsers fetch in the order in which they are asked. The rest of the head is read right after this script, so what
  * waits for the next task comes after the page's own scripts.

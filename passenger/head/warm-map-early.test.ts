@@ -11,6 +11,7 @@ const city = {
 };
 
 afterEach(() => {
+  vi.unstubAllGlobals();
   document.head.replaceChildren();
   delete document.documentElement.dataset['assetVersion'];
 });
@@ -52,6 +53,8 @@ test('a signed-in passenger gets the engine, the configuration, one tile and its
     asked.push(String(address));
     return answers[String(address)]?.() ?? new Response(null, {status: 404});
   });
+  const fetchModule = vi.fn<typeof fetch>(async () => new Response('module'));
+  vi.stubGlobal('fetch', fetchModule);
 
   const early = warmMapEarly(document, request, () => 'token');
 

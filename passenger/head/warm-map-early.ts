@@ -1,6 +1,6 @@
 import type {EarlyMap} from '../../shared/mobility-map/contract.ts';
-import {keepsLostModules, partsOf} from '../../shared/whole-files.ts';
-import {afterScripts, preloadAfterScripts} from './preload.ts';
+import {fetchAhead, partsOf} from '../../shared/whole-files.ts';
+import {afterScripts} from './preload.ts';
 
 declare global {
   interface PageNames {
@@ -13,6 +13,7 @@ declare global {
 
 const PACK = /^\/map-tiles\/plovdiv\/([0-9a-f]{16})\/tilejson\.json$/;
 const OVERVIEW_ZOOM = 13;
+const LOW: RequestInit = {priority: 'low'};
 
 /**
  * Gets the map under way for a passenger who is signed in: the engine's module, the configuration, the one
@@ -35,10 +36,9 @@ export function warmMapEarly(
   if (preload && /^[0-9a-f]{20}$/.test(version)) {
     // The engine names its chunks only once it is there itself, a whole way to the server later.
     const engine = `/shared/maps/mobility-renderer.js?v=${version}`;
-    for (const module of [engine, ...partsOf(engine)]) {
-      if (keepsLostModules()) afterScripts(() => warm(request, module));
-      else preloadAfterScripts(Object.assign(document.createElement('link'), {rel: 'modulepreload', href: module}));
-    }
+    afterScripts(() => {
+      for (const module of [engine, ...partsOf(engine)]) warmModule(document, module);
+    });
   }
   return {started: Date.now(), config: configuration(request, preload)};
 }
@@ -59,9 +59,15 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
   }
 }
 
+/** Has the browser read it as soon as all of it is there: no earlier, since a preload that hangs would hold every import. */
+function warmModule(document: Document, href: string): void {
+  const preload = () =>
+    document.head.append(Object.assign(document.createElement('link'), {rel: 'modulepreload', href}));
+  fetchAhead(href, LOW).then(preload, () => undefined);
+}
+
 function warm(request: typeof fetch, address: string): void {
-  const low: RequestInit & {priority: 'low'} = {priority: 'low'};
-  request(address, low).then(
+  request(address, LOW).then(
     got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
     () => undefined,
   );

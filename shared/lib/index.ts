@@ -1,5 +1,5 @@
 import {publish} from '../page-scope.ts';
-import {fetchWhole, importWhole} from '../whole-files.ts';
+import {fetchAhead, fetchWhole, importWhole} from '../whole-files.ts';
 import {createApi} from './api-client.ts';
 import {installAppBack} from './back.ts';
 import {createMap, fetchFlatMapWidget, loadPublicMapConfig} from './flat-map.ts';
@@ -35,7 +35,7 @@ publish({
     return inFlight.count;
   },
 });
-publish({fetchWhole, importWhole, ostrelAssetUrl, watchClientVersion});
+publish({fetchAhead, fetchWhole, importWhole, ostrelAssetUrl, watchClientVersion});
 publish({detachRidePush, enablePush, rideNotificationPermission, urlBase64ToUint8Array});
 publish({carIcon, createMap, fetchFlatMapWidget, loadPublicMapConfig, pinIcon, smoothMove});
 publish({$, $$, debounce, dismissToast, esc, icon, setTheme, show, toast});

@@ -1,33 +1,61 @@
 // @vitest-environment happy-dom
-import {afterEach, expect, test, vi} from 'vitest';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page} from '../page-scope.ts';
 import {startMapWorkers} from './map-workers.ts';
 
-const pool = vi.hoisted(() => ({worker: new EventTarget(), start: async () => [pool.worker], restart: vi.fn()}));
-vi.mock('maplibre-gl', () => ({prewarm: () => {}, getGlobalDispatcher: () => ({workerPool: pool})}));
+const maps = vi.hoisted(() => ({pool: {start: vi.fn(), restart: vi.fn()}, ping: vi.fn()}));
+const {pool, ping} = maps;
+vi.mock('maplibre-gl', () => ({
+  prewarm: () => void pool.start(),
+  getGlobalDispatcher: () => ({workerPool: pool, ping}),
+}));
 
+const made = vi.fn();
+let worker: EventTarget;
+const fetchWhole = vi.fn<() => Promise<void>>();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  worker = new EventTarget();
+  pool.start = made.mockImplementation(async () => [worker]);
+  ping.mockReturnValue(new Promise(() => {}));
+  fetchWhole.mockResolvedValue(undefined);
+  page.fetchWhole = fetchWhole;
+});
 afterEach(() => {
   vi.useRealTimers();
+  vi.resetAllMocks();
   delete page.fetchWhole;
 });
 
-test('workers whose file was lost are replaced as soon as it can be had, those that run never', async () => {
-  vi.useFakeTimers();
-  const fetchWhole = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValue(undefined);
-  page.fetchWhole = fetchWhole;
-  const started = startMapWorkers('/worker.js');
-  await vi.advanceTimersByTimeAsync(60_000); // on a slow line
-  expect(fetchWhole).not.toHaveBeenCalled();
+test('no map gets workers before their file is there', async () => {
+  fetchWhole.mockRejectedValueOnce(new Error('no answer'));
+  void startMapWorkers('/worker.js');
+  const ofMap = pool.start();
+  await vi.advanceTimersByTimeAsync(4999);
+  expect(made).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await ofMap).toEqual([worker]);
+});
 
-  pool.worker.dispatchEvent(new Event('error'));
+test.each([
+  ['that give no answer', async () => void ping.mockResolvedValueOnce(false)],
+  [
+    'whose file was lost',
+    async () => {
+      await vi.advanceTimersByTimeAsync(0);
+      worker.dispatchEvent(new Event('error'));
+    },
+  ],
+])('workers %s are replaced, those that run never', async (_, fail) => {
+  const started = startMapWorkers('/worker.js');
+  await fail();
   await vi.advanceTimersByTimeAsync(0);
-  expect(pool.restart).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(5000);
   expect(pool.restart).toHaveBeenCalledOnce();
 
-  pool.worker.dispatchEvent(new Event('message'));
+  worker.dispatchEvent(new Event('message'));
   await started;
-  pool.worker.dispatchEvent(new Event('error'));
+  worker.dispatchEvent(new Event('error'));
   await vi.advanceTimersByTimeAsync(5000);
   expect(pool.restart).toHaveBeenCalledOnce();
 });

@@ -22,6 +22,7 @@ const asset = (path: string) => page.ostrelAssetUrl?.(path) ?? path;
 const {createMobilityScene, createRideScene, warmMobilityMap} = createSceneLoader({
   importEngine: (): Promise<MapEngine> => importModule<Engine>('/shared/maps/mobility-renderer.js'),
   importPickupStreet: () => importModule('/pickup-street.js'),
+  fetchWorker: () => void page.fetchAhead?.(asset('/shared/maps/map-worker.js')),
   takeEarlyMap() {
     const early = page.OstrelPassengerMapStartup;
     delete page.OstrelPassengerMapStartup;

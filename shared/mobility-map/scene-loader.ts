@@ -26,6 +26,8 @@ type StreetLookup = (
 interface SceneLoaderParts {
   importEngine(): Promise<MapEngine>;
   importPickupStreet(): Promise<{lookupPickupStreet: StreetLookup}>;
+  /** Lets the file that reads the tiles come beside the engine, which asks for it only once it is there itself. */
+  fetchWorker?(): void;
   /** What the page's head asked for before any script had loaded; given once. */
   takeEarlyMap(): EarlyMap | null | undefined;
   /** Settles once the service can be reached again. */
@@ -42,12 +44,14 @@ interface SceneLoaderParts {
 export function createSceneLoader({
   importEngine,
   importPickupStreet,
+  fetchWorker,
   takeEarlyMap,
   nextReconnection,
   drawn,
   now = steadyNow,
 }: SceneLoaderParts) {
   let engine: Promise<MapEngine> | null = null;
+  let engineRuns = false;
   /** Since the engine was last asked for. */
   let reconnection: Promise<void> | null = null;
   let shared: {started: number; work: Promise<PublicConfig>} | null = null;
@@ -67,10 +71,16 @@ export function createSceneLoader({
   function loadEngine(): Promise<MapEngine> {
     if (engine) return engine;
     reconnection = nextReconnection();
-    engine = importEngine().catch((failure: unknown) => {
-      engine = null;
-      throw failure;
-    });
+    engine = importEngine().then(
+      maps => {
+        engineRuns = true;
+        return maps;
+      },
+      (failure: unknown) => {
+        engine = null;
+        throw failure;
+      },
+    );
     return engine;
   }
 
@@ -88,6 +98,7 @@ export function createSceneLoader({
   }
 
   function createRideScene(options: RideSceneOptions): RideSceneProxy {
+    if (!engineRuns) fetchWorker?.(); // the booking map can wait: before it, the passenger wants to use the screen
     const {proxy, scene, state} = createProxy(options, (maps, ready) => new maps.Scene({...options, ...ready}));
     // A hand-over belongs to the frame that is already drawn, so none of these waits for the engine.
     return Object.assign(proxy, {

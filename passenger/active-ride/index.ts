@@ -1,5 +1,6 @@
 import {page, publish} from '../../shared/page-scope.ts';
 import {element} from '../page/library.ts';
+import {activeMapComesFirst} from './boarding-prefetch.ts';
 import {holdBookingMapForRide} from './booking-map-hold.ts';
 import {callActiveDriver, nativeDialAnswered} from './call-driver.ts';
 import {OstrelBoardingMap} from './departure.ts';
@@ -20,6 +21,7 @@ import {queueActiveViewport, sheetMoved} from './viewport.ts';
 import {pauseWaitTimer, syncWaitTimer} from './wait-timer.ts';
 
 const operations = {
+  activeMapComesFirst,
   activeRideConnection,
   activeRidePosition,
   activeStatus,

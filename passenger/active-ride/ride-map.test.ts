@@ -232,6 +232,22 @@ test.each<[{eta?: number; metres?: number; status?: RideStatus}, boolean]>([
   expect(prefetch.mock.calls.length > 0).toBe(prepares);
 });
 
+test('the boarding window leaves the line to the map until that has its city, or the car is almost there', () => {
+  const prefetch = vi.fn();
+  vi.stubGlobal('OstrelBoarding', {prefetch, setRide() {}, suspend() {}, state: () => ({covered: false})});
+  const waits = () => page.activeMapComesFirst?.();
+  screen.show(ride());
+  screen.scene.options.onEta?.(90, Date.now(), true);
+  expect([waits(), prefetch.mock.calls.length]).toEqual([true, 1]);
+  screen.scene.options.onStatus?.('ready', '');
+  expect([waits(), prefetch.mock.calls.length]).toEqual([false, 2]);
+
+  screen.scene.options.onStatus?.('loading', 'Зареждаме Пловдив');
+  expect(waits()).toBe(true);
+  screen.scene.options.onEta?.(30, Date.now(), true);
+  expect(waits()).toBe(false);
+});
+
 // Setting off
 
 const ASK = {identity: 'one', rideId: 'r1'};

@@ -6,7 +6,7 @@ import type {MapRequest, MapStatusKind, RideSceneProxy} from '../active/types.ts
 import type {RideRequest} from '../page/neighbours.ts';
 import {isDriverBound} from '../page/ride-record.ts';
 import {activeArrival} from './arrival.ts';
-import {prefetchArrivalWhenClose} from './boarding-prefetch.ts';
+import {prefetchArrivalWhenClose, prefetchHeldArrival} from './boarding-prefetch.ts';
 import {
   cancelMapHandoff,
   continueMapHandoff,
@@ -99,6 +99,7 @@ export function activeStatus(kind: MapStatusKind, text: string): void {
   tellMapStatus(kind, text);
   if (kind === 'ready') {
     active.activeMapReady = true;
+    prefetchHeldArrival();
     continueMapHandoff();
   } else if ((kind === 'error' || kind === 'degraded') && text) {
     revealActiveMap(); // whoever waits for the map shall read what is wrong with it

@@ -10,7 +10,11 @@ import {type BoardingWindow, createWindow} from './window.ts';
 const LIVE: readonly string[] = ['assigned', 'waiting', 'in_progress'];
 
 let shown: BoardingWindow | null = null;
-const prefetch = createPrefetch({loadStage, staged: () => shown?.staged() === true});
+const prefetch = createPrefetch({
+  loadStage,
+  staged: () => shown?.staged() === true,
+  mapComesFirst: () => page.activeMapComesFirst?.() === true,
+});
 
 /** The window of the taxi that has arrived. It only presents: nothing in it changes the ride. */
 const OstrelBoarding = {

@@ -9,6 +9,8 @@ interface PrefetchOptions {
   loadStage(): Promise<BoardingSceneModule>;
   /** A stage is on the page or about to be. */
   staged(): boolean;
+  /** The line belongs to the ride's map; whoever asks for a ride's car asks again. */
+  mapComesFirst?(): boolean;
 }
 
 interface Job {
@@ -18,7 +20,7 @@ interface Job {
 }
 
 /** Fetches the stage and the car's model while the car is on its last streets, whenever the page has nothing to do. */
-export function createPrefetch({loadStage, staged}: PrefetchOptions) {
+export function createPrefetch({loadStage, staged, mapComesFirst}: PrefetchOptions) {
   let job: Job | null = null;
 
   const allowed = () => !isLimited() && !document.hidden;
@@ -52,6 +54,7 @@ export function createPrefetch({loadStage, staged}: PrefetchOptions) {
       if (!address || !allowed()) return false;
       const identity = rideKey(ride);
       if (job?.identity === identity && job.address === address) return true;
+      if (mapComesFirst?.()) return false;
 
       cancel();
       const mine = {identity, address, abort: new AbortController()};

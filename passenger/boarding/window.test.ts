@@ -286,8 +286,11 @@ test('the window goes back into the panel, and a second thought on its way keeps
 test('the model of the coming car is fetched once, in an idle moment, and dropped for another car', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('model'));
   openPage();
-  const prefetch = createPrefetch({loadStage, staged: () => false});
+  let mapComesFirst = true;
+  const prefetch = createPrefetch({loadStage, staged: () => false, mapComesFirst: () => mapComesFirst});
   const coming = ride('assigned', 1);
+  expect(prefetch.start(coming)).toBe(false);
+  mapComesFirst = false;
   expect([prefetch.start(coming), prefetch.start({...coming, version: 2})]).toEqual([true, true]);
   expect(fetched).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(3000);

@@ -4,11 +4,7 @@ import {fleetBuffers, fleetDetail, fullFleetIoniq} from './passenger-fleet-detai
 import {cityCarGeometry, decodeFleetMesh} from './passenger-fleet-lod.ts';
 
 const load = vi.hoisted(() => vi.fn<(url: string) => Promise<unknown>>());
-vi.mock('three/examples/jsm/loaders/GLTFLoader.js', () => ({
-  GLTFLoader: class {
-    loadAsync = load;
-  },
-}));
+vi.mock('../vehicle/car-file.ts', () => ({loadCar: load}));
 beforeEach(() => void load.mockReset());
 
 /** A model with its indices and points as they are given. */

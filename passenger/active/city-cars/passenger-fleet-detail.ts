@@ -1,6 +1,5 @@
 import {Matrix3, type Mesh, type MeshStandardMaterial, type Object3D, SRGBColorSpace, Vector3} from 'three';
-import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
-import {page} from '../../../shared/page-scope.ts';
+import {loadCar} from '../vehicle/car-file.ts';
 import {CITY_CAR_VERTEX_FLOATS, FLEET_MODEL, type FleetMesh} from './fleet-mesh.ts';
 
 const MOST_VERTICES = 65_535;
@@ -62,12 +61,11 @@ const loads = new Map<string, Promise<FleetMesh>>();
 
 /** A model's file as such a mesh. Each is loaded once for the page, unless that failed. */
 export function fleetDetail(path: string = FLEET_MODEL): Promise<FleetMesh> {
-  const address = page.ostrelAssetUrl?.(path) || path;
-  const known = loads.get(address);
+  const known = loads.get(path);
   if (known) return known;
-  const load = new GLTFLoader().loadAsync(address).then(({scene}) => fleetBuffers(scene));
-  loads.set(address, load);
-  load.catch(() => loads.delete(address)); // before anybody can have asked again
+  const load = loadCar(path).then(({scene}) => fleetBuffers(scene));
+  loads.set(path, load);
+  load.catch(() => loads.delete(path)); // before anybody can have asked again
   return load;
 }
 

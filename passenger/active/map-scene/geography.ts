@@ -19,6 +19,8 @@ export class Geography {
   geographyAvailable = false;
   /** The present map was last reported as ready, and not as incomplete since. */
   statusReady = false;
+  /** The first of it is on its way, and the line belongs to it alone: what the map can do without comes after it. */
+  awaited = false;
   readonly firstIdle: Promise<FirstIdle>;
   noteFirstIdle: (state: FirstIdle) => void = () => {};
 

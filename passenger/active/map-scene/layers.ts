@@ -142,20 +142,20 @@ export class SceneLayers {
     loadOnce(loadCloseCity).then(
       city => {
         this.#city = city;
-        this.#askAgain();
+        this.askAgain();
       },
       failure => {
         console.warn('Close city:', failure);
         void this.#pause().then(() => {
           this.#cityLoading = false;
-          this.#askAgain();
+          this.askAgain();
         });
       },
     );
   }
 
   /** Whoever still wants the close city gets it now, or has it fetched. */
-  #askAgain(): void {
+  askAgain(): void {
     const scene = this.#scene;
     const {early = false, cars = false} = this.#owed;
     this.#owed = {};
@@ -318,7 +318,7 @@ export class SceneLayers {
     const {map, look} = scene;
     if (!map || map !== this.#passengerCarMap || this.passengerCars || scene.displayMode !== '3d')
       return this.passengerCars;
-    const city = this.#closeCity();
+    const city = scene.geography.awaited ? null : this.#closeCity();
     if (!city) {
       this.#owed.cars = true;
       return null;

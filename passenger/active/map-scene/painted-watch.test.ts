@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import type {RendererMap} from '../types.ts';
+import type {CityParts} from './city-parts.ts';
 import {watchPainted} from './painted-watch.ts';
+import type {FakeMap} from './renderer.fixture.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
@@ -9,9 +11,10 @@ vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-async function watched() {
+async function watched(parts: CityParts = {}) {
   const reports: string[] = [];
-  const {scene, map} = await sceneOnFakeMap({onStatus: (kind, text) => reports.push(`${kind} ${text}`.trim())});
+  const onStatus = (kind: string, text: string) => reports.push(`${kind} ${text}`.trim());
+  const {scene, map} = await sceneOnFakeMap({onStatus}, parts);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   reports.length = 0;
   const city = {painted: false, missing: false};
@@ -119,4 +122,22 @@ test('a coarse tile that failed lets the fine ones inside it go', async () => {
   const tile = {state: 'errored'};
   map.fire('error', {sourceId: 'regional-startup', tile, error: new Error('503')});
   expect(accept).toHaveBeenCalledWith({sourceId: 'regional-startup', tile});
+});
+
+test.each<[string, (map: FakeMap) => unknown]>([
+  ['half a minute in which none of the city came', () => vi.advanceTimersByTimeAsync(30_000)],
+  ['the first of it', map => map.fire('sourcedata', {sourceId: 'city', tile: {}})],
+])('the car’s model is fetched after %s', async (_, arrive) => {
+  const loadVehicle = vi.fn(() => new Promise<never>(() => {}));
+  const {scene, map} = await watched({loadVehicle});
+  Object.assign(map, {
+    zoom: 18,
+    getSource: (id: string) => ({type: id === 'city' ? 'vector' : 'geojson', setData() {}}),
+  });
+  scene.setPose({lat: 42.14, lng: 24.75, heading: 0, ts: 1000}, true);
+  map.fire('sourcedata', {sourceId: 'journey-route', tile: {}});
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(loadVehicle).not.toHaveBeenCalled();
+  await arrive(map);
+  expect(loadVehicle).toHaveBeenCalledOnce();
 });

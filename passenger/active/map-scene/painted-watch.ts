@@ -3,8 +3,12 @@ import type {RendererMap} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 
 const NO_CITY_MS = 12_000;
+const ALONE_MS = 30_000; // in which a weak line brings the first tile, if there is one
 const DEGRADED_MS = 2500;
 const GESTURE_MS = 250;
+
+/** Some map of the page has had its city; the next one finds most of it in the browser's store. */
+let cityCame = false;
 
 export interface PaintedWatch {
   /** Reports the map as ready as soon as the city can be seen; answers whether it can. */
@@ -25,6 +29,8 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   let degraded: ReturnType<typeof setTimeout> | undefined;
   let overdue = false;
   let silence = setTimeout(reportSilence, NO_CITY_MS);
+  geography.awaited = !cityCame && scene.passenger && !scene.driver;
+  const alone = setTimeout(goOn, ALONE_MS);
 
   map.on('sourcedata', probe);
   map.on('error', noteError);
@@ -39,10 +45,20 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
     },
     stop() {
       clearTimeout(silence);
+      clearTimeout(alone);
       overdue = false;
       stopCheck();
     },
   };
+
+  /** The line is free for what the map can do without. */
+  function goOn(): void {
+    clearTimeout(alone);
+    if (!geography.awaited || !isCurrent()) return;
+    geography.awaited = false;
+    scene.model.goOn();
+    scene.layers.askAgain();
+  }
 
   function reportSilence(): void {
     if (!isCurrent() || publish(true)) return;
@@ -64,7 +80,12 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   /** One cheap look for each batch of tiles, until the city is there. */
   function probe(event: MapSourceDataEvent): void {
     regional.priority?.accept(event);
-    if (geography.statusReady || probing || !isCurrent() || !(event.coord ?? event.tile)) return;
+    if (!(event.coord ?? event.tile)) return;
+    if (map.getSource(event.sourceId)?.type === 'vector') {
+      cityCame = true;
+      goOn();
+    }
+    if (geography.statusReady || probing || !isCurrent()) return;
     probing = true;
     map.once('render', () => {
       probing = false;

@@ -242,12 +242,12 @@ function listen({scene, isCurrent}: Start, map: RendererMap, painted: PaintedWat
 /** Once the first picture stands, or soon after where the camera never rests. */
 function addRoadDetails({scene, signal, isCurrent}: Start, map: RendererMap, address: string): void {
   const add = () => {
-    clearTimeout(timer);
+    clearInterval(timer);
     map.off('idle', add);
     if (isCurrent() && scene.loaded) map.getSource<GeoJSONSource>('road-details')?.setData(address);
   };
-  const timer = setTimeout(add, ROAD_DETAILS_MS);
-  signal.addEventListener('abort', () => clearTimeout(timer));
+  const timer = setInterval(() => scene.geography.awaited || add(), ROAD_DETAILS_MS);
+  signal.addEventListener('abort', () => clearInterval(timer));
   map.on('idle', add);
 }
 

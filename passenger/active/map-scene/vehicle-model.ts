@@ -19,6 +19,8 @@ export class VehicleModel {
   kept = false;
   /** The model that the present layer draws. */
   url: string | null = null;
+  /** It is wanted, and comes after the first of the city. */
+  #held = false;
   /** Aborting it gives up waiting for a connection. */
   #waiting: AbortController | null = null;
   readonly #pause = growingPauses(AGAIN);
@@ -53,7 +55,8 @@ export class VehicleModel {
     }
     if (!this.ready && !this.loading && !this.attempted && scene.vehicleModelEligible() && !this.layer) {
       const isCurrent = () => !scene.destroyed && scene.map === map && scene.generation === generation;
-      const load = this.load();
+      const load = scene.geography.awaited ? null : this.load();
+      this.#held = this.attempted = scene.geography.awaited;
       if (load) {
         this.loading = true;
         this.attempted = true;
@@ -72,6 +75,13 @@ export class VehicleModel {
     }
     if (!scene.vehicleQualityAllowed()) this.retire();
     return true;
+  }
+
+  /** The city has come, or won't. */
+  goOn(): void {
+    if (!this.#held) return;
+    this.#held = this.attempted = false;
+    this.#scene.renderPose();
   }
 
   /** Takes the car off the map; the next close view loads the one that is due then. */
@@ -150,6 +160,6 @@ export class VehicleModel {
     this.#waiting?.abort();
     this.ready = false;
     this.loading = false;
-    this.attempted = false;
+    this.#held = this.attempted = false;
   }
 }

@@ -44,13 +44,11 @@ vi.mock('./vehicle-stage.ts', () => ({
     return FakeStage; // which does not exist yet while modules load
   },
 }));
-vi.mock('three/examples/jsm/loaders/GLTFLoader.js', () => ({
-  GLTFLoader: class {
-    loadAsync = (url: string) =>
-      new Promise(
-        (resolve, fail) => void files.push({url, arrive: (...scenes) => resolve({scene: scenes[0], scenes}), fail}),
-      );
-  },
+vi.mock('./car-file.ts', () => ({
+  loadCar: (url: string) =>
+    new Promise(
+      (resolve, fail) => void files.push({url, arrive: (...scenes) => resolve({scene: scenes[0], scenes}), fail}),
+    ),
 }));
 
 const FRAME = {

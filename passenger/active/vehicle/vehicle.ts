@@ -1,12 +1,11 @@
 import {Box3, Group, type Object3D} from 'three';
-import {GLTFLoader} from 'three/examples/jsm/loaders/GLTFLoader.js';
-import {page} from '../../../shared/page-scope.ts';
 import {FLEET_MODEL} from '../city-cars/fleet-mesh.ts';
 import {gradeRouteMetresPerPixel} from '../layer/local-metre-frame.ts';
 import type {VehicleLayer, VehicleLayerOptions} from '../map-scene/city-parts.ts';
 import type {RendererMap, VehiclePose} from '../types.ts';
 import {metresBeforeHouses} from './before-houses.ts';
 import type {RidePresentationSample} from './boarding-figure.ts';
+import {loadCar} from './car-file.ts';
 import {disposeObject} from './dispose-object.ts';
 import {type Corner, vehicleScreenProjection} from './vehicle-screen-projection.ts';
 import {VehicleSetup} from './vehicle-setup.ts';
@@ -81,7 +80,7 @@ export function vehicleLayer(
 
   function loadModel(owner: VehicleStage) {
     const path = passenger ? modelUrl || FLEET_MODEL : OPERATIONAL_MODEL;
-    new GLTFLoader().loadAsync(page.ostrelAssetUrl?.(path) || path).then(
+    loadCar(path, atOnce ? 'auto' : 'low').then(
       ({scene: near, scenes: [, far] = []}) => {
         if (stage !== owner) return disposeObject(near);
         guarded(() => {

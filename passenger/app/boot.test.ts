@@ -165,7 +165,9 @@ test('whoever lost something hears of each line that opens, and of none that was
   };
   void boot();
   expect(tell(true, true)).toBe(1);
+  expect(back).toHaveBeenCalledWith(false); // nothing was lost yet
   expect(tell(true, false, true, true)).toBe(1);
+  expect(back).toHaveBeenCalledWith(true);
   expect(tell(false)).toBe(0);
   void boot(); // the passenger tries again
   expect(tell(true, true)).toBe(1);

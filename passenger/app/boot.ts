@@ -41,6 +41,7 @@ const HISTORY_LIMIT = 8000; // ms
 const START_PAUSE = 2000; // ms
 
 let startedAt = 0;
+let lineLost = false; // the one for live events, or an attempt to open it
 let nextStart: ReturnType<typeof setTimeout> | undefined;
 
 /**
@@ -175,21 +176,20 @@ function holdHomeBack() {
 function connect(current: () => boolean): void {
   let known = false;
   let open = false;
-  let lost = false;
   const ws =
     page.createWs?.(shell.api, onWsMessage, connected => {
+      lineLost ||= !connected;
       if (!current()) return;
       page.activeRideConnection?.(connected);
       // A page that is seen again hears of its line also where that was open all along.
       const opens = connected && !open;
       open = connected;
-      lost ||= !connected;
       if (!connected) return;
       // The first connection has missed nothing but what was known before it.
       if (known || currentRide || scheduledRides.size > 0) void checkRides();
       known = true;
       if (!opens) startAgain();
-      else announceReconnection({first: !lost}); // what others lost may be older than this line
+      else announceReconnection({first: !lineLost}); // what others lost may be older than this line
     }) ?? null;
   shell.ws = ws;
   ws?.connect();

@@ -68,3 +68,18 @@ test('a file may take its time as long as something of it comes', async () => {
   await vi.advanceTimersByTimeAsync(20_000);
   expect(outcome).toHaveBeenCalledOnce();
 });
+
+test('where fetched files may be forgotten a module is imported at once, and under another address if that one hangs', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(navigator, 'vendor', 'get').mockReturnValue('Apple Computer, Inc.');
+  await importWhole(module());
+  expect(request).not.toHaveBeenCalled();
+
+  const hangs = `data:text/javascript,if (!import.meta.url.endsWith('again')) await new Promise(() => {});//engine.js`;
+  const coming = importWhole(hangs);
+  await vi.advanceTimersByTimeAsync(149_000);
+  expect(request).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  await coming;
+  await importWhole(hangs);
+});

@@ -1,11 +1,14 @@
+import {inTime, LOST} from './in-time.ts';
 import {page} from './page-scope.ts';
 
 /*
  * Browsers remember what they could not load. WebKit then fails a module, script or sheet again without asking the
  * network, until the file has come by another way; Firefox does so with modules for the life of the page. And no browser
- * takes an import back whose request never gets an answer. So a module is imported only once all of it is there.
+ * takes an import back whose request never gets an answer. So a module is imported only once all of it is there, except where
+ * it would then come twice: WebKit's private windows keep no file that was only fetched.
  */
 
+const HANGS = 150_000; // ms; the engine takes more than a minute where 100 kbit come in a second
 const SILENCE = 20_000; // ms without a further byte: a weak line brings other files meanwhile, a dead one hangs for minutes
 
 /** Resolves once the file has come to its last byte. The browser can then load it, also where it failed before. */
@@ -50,17 +53,36 @@ async function fetchToEnd(address: string, options?: RequestInit): Promise<void>
   }
 }
 
+export const mayForgetFiles = () => navigator.vendor.startsWith('Apple');
+
 /** Files of modules that run already. */
 const running = new Set<string>();
 
 /** Imports a module. After a failure the next call tries anew. */
 export async function importWhole<Module>(address: string): Promise<Module> {
   const files = [address, ...partsOf(address)];
-  const missing = files.filter(file => !running.has(file));
-  await Promise.all(missing.map(fetchWhole));
+  const fetchAll = () => Promise.all(files.filter(file => !running.has(file)).map(fetchWhole));
+  if (mayForgetFiles()) return importAtOnce(address, fetchAll);
+  await fetchAll();
   const module: Module = await import(address);
   for (const file of files) running.add(file);
   return module;
+}
+
+/** Where a module is to be had whose own address hangs. Should that be answered after all, nobody uses what comes. */
+const elsewhere = new Map<string, string>();
+
+async function importAtOnce<Module>(address: string, fetchAll: () => Promise<unknown>): Promise<Module> {
+  const place = elsewhere.get(address) ?? address;
+  try {
+    return await inTime<Module>(import(place), HANGS);
+  } catch (failure) {
+    if ((failure as Error).message === LOST) {
+      elsewhere.set(address, `${place}${place.includes('?') ? '&' : '?'}again`);
+    }
+    await fetchAll();
+    return import(elsewhere.get(address) ?? address);
+  }
 }
 
 /** The chunks without which a module cannot start, from the build's list in the page: `module chunk chunk, module …`. */

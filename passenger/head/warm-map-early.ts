@@ -1,5 +1,5 @@
 import type {EarlyMap} from '../../shared/mobility-map/contract.ts';
-import {fetchAhead, partsOf} from '../../shared/whole-files.ts';
+import {fetchAhead, mayForgetFiles, partsOf} from '../../shared/whole-files.ts';
 import {afterScripts} from './preload.ts';
 
 declare global {
@@ -59,11 +59,14 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
   }
 }
 
-/** Has the browser read it as soon as all of it is there: no earlier, since a preload that hangs would hold every import. */
+/** Has the browser read it as soon as all of it is there: a preload that hangs would hold every import. */
 function warmModule(document: Document, href: string): void {
   const preload = () =>
-    document.head.append(Object.assign(document.createElement('link'), {rel: 'modulepreload', href}));
-  fetchAhead(href, LOW).then(preload, () => undefined);
+    document.head.append(
+      Object.assign(document.createElement('link'), {rel: 'modulepreload', fetchPriority: 'low', href}),
+    );
+  if (mayForgetFiles()) preload();
+  else fetchAhead(href, LOW).then(preload, () => undefined);
 }
 
 function warm(request: typeof fetch, address: string): void {

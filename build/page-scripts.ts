@@ -185,5 +185,6 @@ export const IN_SEVERAL_OUTPUTS: ReadonlySet<string> = new Set([
   'shared/service-clock.ts',
   'shared/shown-text.ts',
   'shared/steady-clock.ts',
+  'shared/weak-line.ts',
   'shared/when-needed.ts',
 ]);

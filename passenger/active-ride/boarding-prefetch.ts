@@ -2,6 +2,7 @@ import {metresApart} from '../../shared/ground.ts';
 import {page} from '../../shared/page-scope.ts';
 import type {Id, LatLng} from '../../shared/records.ts';
 import {steadyNow} from '../../shared/steady-clock.ts';
+import {isLineWeak} from '../../shared/weak-line.ts';
 import {activeRoadStop} from './ride-words.ts';
 import {active} from './state.ts';
 
@@ -32,7 +33,7 @@ export function prefetchArrivalWhenClose({eta, position}: {eta?: number; positio
  */
 export function activeMapComesFirst(): boolean {
   const waits = active.activeScene !== null && !active.activeMapReady;
-  return waits && last !== null && !last.atTheKerb && steadyNow() - last.since < MAP_FIRST;
+  return waits && last !== null && !last.atTheKerb && steadyNow() - last.since < MAP_FIRST && isLineWeak();
 }
 
 /** The map has its city, and the boarding window may go on. */

@@ -232,7 +232,8 @@ test.each<[{eta?: number; metres?: number; status?: RideStatus}, boolean]>([
   expect(prefetch.mock.calls.length > 0).toBe(prepares);
 });
 
-test('the boarding window leaves the line to the map until that has its city, or the car is almost there', () => {
+test('the boarding window leaves a weak line to the map until that has its city, or the car is almost there', () => {
+  vi.stubGlobal('navigator', Object.assign(Object.create(navigator), {connection: {downlink: 0.4}}));
   const prefetch = vi.fn();
   vi.stubGlobal('OstrelBoarding', {prefetch, setRide() {}, suspend() {}, state: () => ({covered: false})});
   const waits = () => page.activeMapComesFirst?.();

@@ -7,6 +7,7 @@ import type {FakeMap} from './renderer.fixture.ts';
 import {sceneOnFakeMap} from './scene.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('./renderer.fixture.ts'));
+vi.mock('../../../shared/weak-line.ts', () => ({isLineWeak: () => true}));
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -127,7 +128,7 @@ test('a coarse tile that failed lets the fine ones inside it go', async () => {
 test.each<[string, (map: FakeMap) => unknown]>([
   ['half a minute in which none of the city came', () => vi.advanceTimersByTimeAsync(30_000)],
   ['the first of it', map => map.fire('sourcedata', {sourceId: 'city', tile: {}})],
-])('the car’s model is fetched after %s', async (_, arrive) => {
+])('on a weak line the car’s model is fetched after %s', async (_, arrive) => {
   const loadVehicle = vi.fn(() => new Promise<never>(() => {}));
   const {scene, map} = await watched({loadVehicle});
   Object.assign(map, {

@@ -1,4 +1,5 @@
 import type {MapSourceDataEvent} from 'maplibre-gl';
+import {isLineWeak} from '../../../shared/weak-line.ts';
 import type {RendererMap} from '../types.ts';
 import type {MapScene} from './map-scene.ts';
 
@@ -29,7 +30,7 @@ export function watchPainted(scene: MapScene, map: RendererMap, isCurrent: () =>
   let degraded: ReturnType<typeof setTimeout> | undefined;
   let overdue = false;
   let silence = setTimeout(reportSilence, NO_CITY_MS);
-  geography.awaited = !cityCame && scene.passenger && !scene.driver;
+  geography.awaited = !cityCame && scene.passenger && !scene.driver && isLineWeak();
   const alone = setTimeout(goOn, ALONE_MS);
 
   map.on('sourcedata', probe);

@@ -65,15 +65,12 @@ test('a signed-in passenger gets the engine, the configuration, one tile and its
     '/map-tiles/plovdiv/0123456789abcdef/tilejson.json',
     '/map-tiles/city/0123456789abcdef/tilejson.json',
   ]);
-  const modules = () =>
+  const preloaded = () =>
     [...document.querySelectorAll('link[rel=modulepreload]')].map(link => link.getAttribute('href'));
-  await vi.waitFor(() =>
-    expect(modules()).toEqual([
-      '/shared/maps/mobility-renderer.js?v=0123456789abcdef0123',
-      '/shared/maps/chunks/chunk-A.js',
-      '/shared/maps/chunks/chunk-B.js',
-    ]),
-  );
+  const engine = '/shared/maps/mobility-renderer.js?v=0123456789abcdef0123';
+  await vi.waitFor(() => expect(preloaded()).toEqual([engine]));
+  const modules = fetchModule.mock.calls.map(([address]) => address);
+  expect(modules).toEqual([engine, '/shared/maps/chunks/chunk-A.js', '/shared/maps/chunks/chunk-B.js']);
 });
 
 test('a configuration that fails, or knows no map, is an empty answer and never an error', async () => {

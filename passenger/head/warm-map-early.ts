@@ -36,9 +36,7 @@ export function warmMapEarly(
   if (preload && /^[0-9a-f]{20}$/.test(version)) {
     // The engine names its chunks only once it is there itself, a whole way to the server later.
     const engine = `/shared/maps/mobility-renderer.js?v=${version}`;
-    afterScripts(() => {
-      for (const module of [engine, ...partsOf(engine)]) warmModule(document, module);
-    });
+    afterScripts(() => warmModules(document, [engine, ...partsOf(engine)]));
   }
   return {started: Date.now(), config: configuration(request, preload)};
 }
@@ -59,14 +57,18 @@ async function configuration(request: typeof fetch, preload: boolean): Promise<o
   }
 }
 
-/** Has the browser read it as soon as all of it is there: a preload that hangs would hold every import. */
-function warmModule(document: Document, href: string): void {
-  const preload = () =>
+/** Has the browser read the engine as soon as all of it is there: a preload that hangs would hold every import. */
+function warmModules(document: Document, [engine = '', ...parts]: string[]): void {
+  const preload = (href: string) =>
     document.head.append(
       Object.assign(document.createElement('link'), {rel: 'modulepreload', fetchPriority: 'low', href}),
     );
-  if (mayForgetFiles()) preload();
-  else fetchAhead(href, LOW).then(preload, () => undefined);
+  if (mayForgetFiles()) for (const module of [engine, ...parts]) preload(module);
+  else
+    Promise.all([engine, ...parts].map(module => fetchAhead(module, LOW))).then(
+      () => preload(engine),
+      () => undefined,
+    );
 }
 
 function warm(request: typeof fetch, address: string): void {

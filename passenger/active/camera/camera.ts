@@ -181,7 +181,8 @@ export function passengerCameraTransition(action: CameraAction, reducedMotion = 
   return {duration: reducedMotion ? 0 : ACTION_MS[action], easing: easeOut};
 }
 
-const CHASE = 0.033; // m in a ms, at which a car that has been out of touch is seen to drive to where it is
+/** How fast a car that has been out of touch is seen to drive to where it is: so many m/s, or times as fast as it drives itself. */
+const CHASE = {least: 33, times: 2.5};
 
 /**
  * How long the car glides from one fix to the next: as long as the fixes lie apart, on every tier, so that a car
@@ -193,6 +194,7 @@ export function poseTransitionTiming({
   immediate = false,
   reducedMotion = false,
   path = null,
+  speed = 0,
 }: {
   elapsedMs: number;
   hasPrevious?: boolean;
@@ -201,10 +203,13 @@ export function poseTransitionTiming({
   reducedMotion?: boolean;
   /** What the car drives there, m, where that is known: it does so also after a longer silence. */
   path?: number | null;
+  /** At which it drives itself, m/s. */
+  speed?: number | undefined;
 }): {interpolate: boolean; duration: number} {
   const interpolate = hasPrevious && elapsedMs > 0 && (path !== null || elapsedMs <= 15_000);
   const glides = interpolate && !immediate && !reducedMotion;
-  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), (path ?? 0) / CHASE) : 0};
+  const chase = (1000 * (path ?? 0)) / Math.max(CHASE.least, CHASE.times * speed);
+  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), chase) : 0};
 }
 
 /** 0 standing to 1 at 22 m/s. */

@@ -15,7 +15,6 @@ import type {
   JourneyPoint,
   LatLng,
   LatLngPair,
-  LngLat,
   LoadedScene,
   MapMode,
   MapReplacement,
@@ -53,7 +52,7 @@ import {RegionalStart} from './regional.ts';
 import {MapRendering} from './rendering.ts';
 import {JourneyRoute} from './route.ts';
 import {VehicleModel} from './vehicle-model.ts';
-import {VehicleMotion} from './vehicle-motion.ts';
+import {type Drive, VehicleMotion} from './vehicle-motion.ts';
 
 type SceneOptions = MapSceneOptions &
   Required<Pick<MapSceneOptions, 'request' | 'onStatus' | 'onFollow' | 'onQuality' | 'onDisplayMode'>>;
@@ -215,13 +214,8 @@ export class MapScene implements LoadedScene {
 
   // ── Car ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  setPose(
-    fix: PoseFix,
-    immediate?: boolean,
-    displayTarget?: VehiclePose | null,
-    path?: readonly LngLat[] | null,
-  ): void {
-    this.car.setPose(fix, immediate, displayTarget, path);
+  setPose(fix: PoseFix, immediate?: boolean, displayTarget?: VehiclePose | null, drive?: Drive | null): void {
+    this.car.setPose(fix, immediate, displayTarget, drive);
   }
 
   renderPose(): void {

@@ -31,6 +31,12 @@ const PAINT = {lean: 32, low: 50};
 /** ms between two cuts of the route at the car, where no ribbon does it within the same frame. */
 const CUT = {passenger: 150, flat: 45, other: 250};
 
+export interface Drive {
+  path: Route;
+  /** At which the car itself drives, m/s. */
+  speed: number;
+}
+
 /** The car: moves it from fix to fix along its road and picks the way it is drawn. */
 export class VehicleMotion {
   readonly #scene: MapScene;
@@ -100,10 +106,10 @@ export class VehicleMotion {
 
   /**
    * `displayTarget` is where the caller wants the car shown instead of the fix itself. `immediate` puts it there at once;
-   * for the fix that is shown already, the car glides over to its new target. `path` is what it drives from where it is
-   * drawn, where that is known: a street may be driven twice.
+   * for the fix that is shown already, the car glides over to its new target. `drive` is how it gets there from where it
+   * is drawn, where that is known: a street may be driven twice.
    */
-  setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null, path: Route | null = null): void {
+  setPose(fix: PoseFix, immediate = false, displayTarget: VehiclePose | null = null, drive: Drive | null = null): void {
     const scene = this.#scene;
     const time = fixTime(fix);
     const last = this.rawLocation?.ts;
@@ -117,7 +123,8 @@ export class VehicleMotion {
       hasPrevious: this.pose !== null,
       immediate: immediate && !aligns,
       reducedMotion: reduced(),
-      path: path && lengthOf(path),
+      path: drive && lengthOf(drive.path),
+      speed: drive?.speed,
     });
     if (!aligns) {
       this.rawLocation = {lat: fix.lat, lng: fix.lng, ts: time};
@@ -144,7 +151,7 @@ export class VehicleMotion {
     }
     this.#wantModel();
     this.#halt();
-    this.#glide(interpolate && this.pose ? this.pose : target, target, duration, displayTarget !== null, path);
+    this.#glide(interpolate && this.pose ? this.pose : target, target, duration, displayTarget !== null, drive?.path);
   }
 
   /** The fix, moved onto the route where it lies close to it. */

@@ -1,4 +1,5 @@
 import {unit} from '../../../shared/clamp.ts';
+import {metresApart} from '../../../shared/ground.ts';
 import {
   cumulativeLengths,
   isRestOf,
@@ -7,12 +8,17 @@ import {
   nearestRoutePoint,
   type Route,
   roadHeading,
+  shortestAngle,
 } from '../route/geometry.ts';
 import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 
 const REMEMBERED = 1000; // m of way behind the newest road
 const SAME = 3; // m; two roads run through one place
 const SIDE_STREET = 60; // m
+/** m; a road may begin wherever the service has seen the car, and so far beside its street. */
+const BEGINS = {metres: 100, beside: 35, alike: 0.2};
+const STREET = 8; // m; two roads run along one street
+const SLANT = 10; // m along the street for each one to its side
 const EDGE = 0.01; // m; the nearest point of a leg is its end
 
 /** Where the way comes by a position: a street that it takes twice has two. */
@@ -21,6 +27,12 @@ export interface Pass {
   along: number;
   distance: number;
   heading: number | null;
+}
+
+interface Join {
+  way: CarWay;
+  /** Where on it the other road begins. */
+  begins: number;
 }
 
 const place = ([lng, lat]: LngLat): LatLng => ({lng, lat});
@@ -99,8 +111,62 @@ export class CarWay {
    * The way with another road to its end, and where on it that begins: on this way, nearest to `near`, or in a side street
    * into which the car has turned. Null for a road that is elsewhere.
    */
-  onto(road: Route, near: number): {way: CarWay; begins: number} | null {
-    if (isRestOf(this.#points, road)) return {way: this, begins: this.end - lengthOf(road)};
+  onto(planned: Route, near: number): Join | null {
+    const road = this.#joining(planned);
+    const join = this.#isEndedBy(road) ?? this.#changesTo(road, near) ?? this.#leavesFor(road, near);
+    const skipped = lengthOf(planned) - lengthOf(road);
+    return join && {way: join.way, begins: Math.max(join.way.start, join.begins - skipped)};
+  }
+
+  /** A road begins wherever the service has seen the car, which may be beside its street: from where it has come to this way. */
+  #joining(road: Route): Route {
+    const lengths = cumulativeLengths(road);
+    const first = road.slice(0, -1).filter((_, i) => (lengths[i] ?? 0) <= BEGINS.metres);
+    const distances = first.map(point => nearestRoutePoint(this.#points, place(point)).distanceM);
+    const least = Math.min(...distances);
+    const joins = distances.findIndex(distance => distance < least + BEGINS.alike);
+    const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
+    return least > SAME || strays ? road : road.slice(joins);
+  }
+
+  #isEndedBy(road: Route): Join | null {
+    return isRestOf(this.#points, road) ? {way: this, begins: this.end - lengthOf(road)} : null;
+  }
+
+  /** Onto a road that runs along the same street: straight to a place so far ahead that the car hardly turns. */
+  #changesTo(road: Route, near: number): Join | null {
+    if (road.length < 2) return null;
+    const next = new CarWay(road);
+    const begins = this.#beside(next.at(0), near);
+    if (begins === null) return null;
+    const from = Math.max(near, begins);
+    const car = this.at(from + EDGE); // at a corner it faces the street that follows
+    const beside = next.#beside(car, from - begins);
+    if (beside === null) return null;
+
+    const reach = beside + SLANT * metresApart(car, next.at(beside));
+    const first = Math.min(next.#alongs.filter(along => along <= beside).length, road.length - 1);
+    const isStraightTo = (end: number) =>
+      road.slice(first, end).every(point => {
+        const line: Route = [[car.lng, car.lat], road[end] ?? point];
+        return nearestRoutePoint(line, place(point)).distanceM <= SAME;
+      });
+    let vertex = first;
+    while (vertex < road.length - 1 && next.#along(vertex) < reach && isStraightTo(vertex + 1)) vertex++;
+    return this.#followedBy(road.slice(vertex), from, begins);
+  }
+
+  /** Where the way runs beside a car in its direction. */
+  #beside({heading, ...position}: VehiclePose, near: number): number | null {
+    const passes = this.passes(position, STREET).filter(
+      pass => pass.heading !== null && Math.abs(shortestAngle(pass.heading, heading)) < 45,
+    );
+    const alongs = passes.map(({along}) => along);
+    return nearest(near, alongs);
+  }
+
+  /** Into another street. */
+  #leavesFor(road: Route, near: number): Join | null {
     const [first] = road;
     if (!first) return null;
     const leaves = (within: number) =>
@@ -109,10 +175,12 @@ export class CarWay {
         this.passes(place(first), within).map(({along}) => along),
       );
     const last = leaves(SAME) ?? leaves(SIDE_STREET);
-    if (last === null) return null;
-    const behind = this.between(Math.max(this.start, last - REMEMBERED), last);
-    const way = new CarWay([...behind, ...road], last - lengthOf(behind));
-    return {way, begins: last + apart(behind.at(-1), first)};
+    return last === null ? null : this.#followedBy(road, last, last + metresApart(this.at(last), place(first)));
+  }
+
+  #followedBy(road: Route, from: number, begins: number): Join {
+    const behind = this.between(Math.max(this.start, from - REMEMBERED), from);
+    return {way: new CarWay([...behind, ...road], from - lengthOf(behind)), begins};
   }
 
   #along(index: number): number {

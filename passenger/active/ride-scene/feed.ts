@@ -208,9 +208,9 @@ export class RideFeed {
     if (!car.pose && !stale) route.reachBack(ride.route_geometry, fix);
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
-    const road = this.#roadUnder(car.targetPose);
+    const road = this.#roadUnder;
     const kept = this.#keeper.next({
-      road: this.#keeper.keeps ? route.coordinates : road,
+      road: this.#isParked ? [] : this.#keeper.keeps ? route.coordinates : road,
       fix,
       gap,
       age: (now - time) / 1000,
@@ -221,12 +221,13 @@ export class RideFeed {
       elapsedMs: last ? time - last : Number.NaN,
       hasPrevious: car.pose !== null,
       reducedMotion: reduced(),
-      path: kept?.path && lengthOf(kept.path),
+      path: kept?.drive && lengthOf(kept.drive.path),
+      speed: kept?.drive?.speed,
     });
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
-    scene.setPose({...fix, ts: time}, false, display, kept?.path);
+    scene.setPose({...fix, ts: time}, false, display, kept?.drive);
     this.#scheduleExpiry(time);
 
     scene.approach.observe(fix);
@@ -242,14 +243,15 @@ export class RideFeed {
     if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
-  /**
-   * What tells where on a road the car is. Of a car that has arrived nothing is left to drive: when it is seen for the
-   * first time, it stands along the beginning of the trip.
-   */
-  #roadUnder(previous: VehiclePose | null): readonly LngLat[] {
+  /** Nothing is left for the car to drive: the road of a ride that waits is the passenger's trip. */
+  get #isParked(): boolean {
     const {road} = this.#scene.route;
-    const arrived = !previous && road.length > 1 && roadHeading(road, 0) === null;
-    return arrived ? routeCoordinates(this.ride?.route_geometry) : road;
+    return this.ride?.status === 'waiting' || (road.length > 1 && roadHeading(road, 0) === null);
+  }
+
+  /** What tells where on a road a position puts the car. */
+  get #roadUnder(): readonly LngLat[] {
+    return this.#isParked ? routeCoordinates(this.ride?.route_geometry) : this.#scene.route.road;
   }
 
   #isOurs(fix: DriverPosition, {id, driver, times}: RideRecord): boolean {
@@ -334,9 +336,9 @@ export class RideFeed {
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);
-    const road = this.#roadUnder(null);
+    const road = this.#roadUnder;
     const age = (serviceNow() - time) / 1000;
-    const kept = this.#keeper.next({road, fix: position, gap: 0, age, drawn: null});
+    const kept = this.#keeper.next({road: this.#isParked ? [] : road, fix: position, gap: 0, age, drawn: null});
     const display = kept?.pose ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }

@@ -70,7 +70,7 @@ test('a car that comes from streets before its way drives over the beginning, al
   const keeper = new RoadKeeper();
   const [from, still] = [at(-80, 0), at(-60, 0)].map(place => ({...place, heading: 90}));
   const see = (north: number, drawn?: VehiclePose) =>
-    keeper.next({road: ROAD, fix: {...at(0, north), speed: 10}, gap: 3, age: 0, drawn: drawn ?? null})?.path;
+    keeper.next({road: ROAD, fix: {...at(0, north), speed: 10}, gap: 3, age: 0, drawn: drawn ?? null})?.drive?.path;
   keeper.next({road: ROAD, fix: {...at(-80, 0), speed: 10}, gap: 0, age: 20, drawn: null});
   expect(see(20, from)?.slice(0, 2)).toEqual([[from?.lng, from?.lat], ROAD[0]]);
   expect(see(50, still)?.slice(0, 2)).toEqual([[still?.lng, still?.lat], ROAD[0]]);

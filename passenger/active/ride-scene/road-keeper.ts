@@ -1,4 +1,5 @@
 import {metresApart} from '../../../shared/ground.ts';
+import type {Drive} from '../map-scene/vehicle-motion.ts';
 import {lengthOf, shortestAngle} from '../route/geometry.ts';
 import type {LngLat, VehiclePose} from '../types.ts';
 import {CarWay, nearest} from './car-way.ts';
@@ -47,8 +48,8 @@ export interface Step {
 export interface Kept {
   /** The same one again for a car that stays. */
   pose: VehiclePose;
-  /** What the car drives from where it is drawn; null where it has not been on its way before. */
-  path: Road | null;
+  /** How it gets there from where it is drawn; null where it has not been on its way before. */
+  drive: Drive | null;
 }
 
 /**
@@ -111,12 +112,16 @@ export class RoadKeeper {
     if (!pose || isElsewhere(way, this.#along, along)) {
       const path = !pose && this.#comes ? pathOver(way, along, drawn) : null;
       this.#comes = path !== null;
-      return {pose: this.#begin(way, along, fix), path};
+      return {pose: this.#begin(way, along, fix), drive: this.#drive(path)};
     }
     // What the service plans no more has been driven.
     const measured = Math.max(along, Math.min(begins, along + LATER)) - this.#along;
     const next = this.#follow(way, step, measured, pose);
-    return next && {pose: next, path: drawn && this.#pathFrom(drawn, way)};
+    return next && {pose: next, drive: this.#drive(drawn && this.#pathFrom(drawn, way))};
+  }
+
+  #drive(path: Road | null): Drive | null {
+    return path && {path, speed: this.#speed ?? 0};
   }
 
   #pathFrom(drawn: VehiclePose, way: CarWay): Road | null {

@@ -3,7 +3,7 @@ import {isLineWeak} from './weak-line.ts';
 
 const file = (kB: number, seconds: number) => ({
   transferSize: kB * 1000,
-  responseStart: 2000,
+  requestStart: 2000,
   responseEnd: 2000 + seconds * 1000,
 });
 

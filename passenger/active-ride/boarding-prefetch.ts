@@ -32,8 +32,8 @@ export function prefetchArrivalWhenClose({eta, position}: {eta?: number; positio
  * city up for half a minute.
  */
 export function activeMapComesFirst(): boolean {
-  const waits = active.activeScene !== null && !active.activeMapReady;
-  return waits && last !== null && !last.atTheKerb && steadyNow() - last.since < MAP_FIRST && isLineWeak();
+  if (active.activeMapReady || !last || last.atTheKerb) return false;
+  return steadyNow() - last.since < MAP_FIRST && isLineWeak();
 }
 
 /** The map has its city, and the boarding window may go on. */

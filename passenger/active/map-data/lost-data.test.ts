@@ -8,9 +8,18 @@ beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
 interface Tile {
-  tileID: {key: string; canonical: {url(addresses: string[]): string}};
+  tileID: ReturnType<typeof tileAt>;
   state: 'loading' | 'loaded' | 'errored';
 }
+
+const LAST_ZOOM = 14;
+
+/** One letter names a tile of the source's last zoom, each further one a part of it. */
+const tileAt = (key: string) => ({
+  key,
+  canonical: {z: LAST_ZOOM - 1 + key.length, url: ([folder]: string[]) => folder + key},
+  scaledTo: (zoom: number) => tileAt(key.slice(0, zoom - LAST_ZOOM + 1)),
+});
 
 /** One vector source whose view is at first two tiles. Like the renderer, it asks for a tile once and keeps what became of it. */
 function mapWithTiles() {
@@ -21,7 +30,14 @@ function mapWithTiles() {
   const there = new Map<string, Tile>();
   const asked: string[] = [];
   const view = ['a', 'b'];
-  const source = {type: 'vector', url: '/tiles.json', setUrl: vi.fn(), tiles: ['/'], map: {getPixelRatio: () => 2}};
+  const source = {
+    type: 'vector',
+    url: '/tiles.json',
+    setUrl: vi.fn(),
+    tiles: ['/'],
+    maxzoom: LAST_ZOOM,
+    map: {getPixelRatio: () => 2},
+  };
   const tiles = {
     used: true,
     _sourceErrored: false,
@@ -32,7 +48,7 @@ function mapWithTiles() {
     update() {
       for (const key of view) {
         if (there.has(key)) continue;
-        const tile: Tile = {tileID: {key, canonical: {url: ([folder]) => folder + key}}, state: 'loading'};
+        const tile: Tile = {tileID: tileAt(key), state: 'loading'};
         there.set(key, tile);
         asked.push(key);
         fire('sourcedataloading', {tile});
@@ -185,6 +201,20 @@ test('a tile that still arrives is never given up, nor one that may wait for it;
   expect(asked()).not.toMatch(/[ac]/);
   await vi.advanceTimersByTimeAsync(160_000);
   expect(asked()).toContain('a');
+});
+
+test('a tile lives as long as the coarser one arrives that it is cut out of', async () => {
+  const {map, tiles, view, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  view.splice(0, 2, 'aa', 'bb');
+  tiles.update();
+  const first = steadyNow();
+  expect(asked()).toBe('aabb');
+  for (let second = 0; second < 30; second++) {
+    lost.moved(bytesOf('a', first));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(asked()).toBe('bb');
 });
 
 test.each([

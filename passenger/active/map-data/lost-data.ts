@@ -204,10 +204,12 @@ function askForTiles(tiles: TileManager, gone: Tile[]): void {
   tiles.update(tiles.projectedCamera, tiles.worldCoordinateHelper, tiles.terrain);
 }
 
-/** The one that the renderer's worker asks for. */
+/** The one that the renderer's worker asks for; what is closer than the source's last zoom is cut out of a tile of that. */
 function addressOf(tiles: TileManager, {tileID}: Tile): string {
-  const {tiles: addresses, scheme, map} = tiles.getSource() as VectorTileSource;
-  return addresses ? new URL(tileID.canonical.url(addresses, map.getPixelRatio(), scheme), document.baseURI).href : '';
+  const {tiles: addresses, maxzoom, scheme, map} = tiles.getSource() as VectorTileSource;
+  if (!addresses) return '';
+  const {canonical} = tileID.scaledTo(Math.min(tileID.canonical.z, maxzoom));
+  return new URL(canonical.url(addresses, map.getPixelRatio(), scheme), document.baseURI).href;
 }
 
 /** For the description of its tiles, or for its file. */

@@ -1,5 +1,5 @@
 import {RECONNECTING} from '../../../shared/connection.ts';
-import {validPosition} from '../../../shared/ground.ts';
+import {metresApart, validPosition} from '../../../shared/ground.ts';
 import {inTime} from '../../../shared/in-time.ts';
 import type {DriverPosition, NavigationSnapshot, RideRecord, VehicleFix} from '../../../shared/records.ts';
 import {serviceNow} from '../../../shared/service-clock.ts';
@@ -16,6 +16,7 @@ const AHEAD = 30_000; // ms that a fix may be dated ahead of this device's clock
 const STALE = 60_000; // ms; an older fix is shown as the last known position
 const CONTINUES = 15_000; // ms; after a longer gap the last place says nothing about the next
 const ASK_EVERY = 3000; // ms
+const LEADS_ON = 8; // m from where the taxi waits to where the trip begins
 const ANSWER = 15_000; // ms; whoever has not answered by then has failed
 
 const FAILED = 'Обновяването на маршрута не успя';
@@ -210,7 +211,7 @@ export class RideFeed {
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder;
     const kept = this.#keeper.next({
-      road: this.#isParked ? [] : this.#keeper.keeps ? route.coordinates : road,
+      road: this.#isParked ? this.#tripFrom(car.targetPose) : this.#keeper.keeps ? route.coordinates : road,
       fix,
       gap,
       age: (now - time) / 1000,
@@ -252,6 +253,13 @@ export class RideFeed {
   /** What tells where on a road a position puts the car. */
   get #roadUnder(): readonly LngLat[] {
     return this.#isParked ? routeCoordinates(this.ride?.route_geometry) : this.#scene.route.road;
+  }
+
+  /** The passenger's trip, where it leads on from the place at which the car waits: it may begin in another street. */
+  #tripFrom(car: VehiclePose | null): readonly LngLat[] {
+    const trip = this.#roadUnder;
+    const [lng, lat] = trip[0] ?? [];
+    return car && lng !== undefined && lat !== undefined && metresApart(car, {lng, lat}) < LEADS_ON ? trip : [];
   }
 
   #isOurs(fix: DriverPosition, {id, driver, times}: RideRecord): boolean {
@@ -338,7 +346,13 @@ export class RideFeed {
     route.reachBack(this.ride?.route_geometry, position);
     const road = this.#roadUnder;
     const age = (serviceNow() - time) / 1000;
-    const kept = this.#keeper.next({road: this.#isParked ? [] : road, fix: position, gap: 0, age, drawn: null});
+    const kept = this.#keeper.next({
+      road: this.#isParked ? this.#tripFrom(car.targetPose) : road,
+      fix: position,
+      gap: 0,
+      age,
+      drawn: null,
+    });
     const display = kept?.pose ?? passengerVehiclePose(road, position, null, car.cameraSpeed);
     if (!samePlace(car.targetPose, display)) scene.setPose({...position, ts: time}, true, display);
   }

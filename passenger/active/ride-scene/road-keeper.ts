@@ -75,6 +75,8 @@ export class RoadKeeper {
   #speed: number | null = null;
   /** From the shown car to where its phone has seen it, m along the way; a car that stands was seen there when it stopped. */
   #lead = 0;
+  /** Where on the way the last fix lay. */
+  #last = 0;
   /** Fixes in a row that lay ever further back. */
   #returns = 0;
 
@@ -149,14 +151,14 @@ export class RoadKeeper {
       this.#whereabouts.forget();
       // The car has not been seen on this road: it stands where it would on it.
       const along = onto && this.#pose ? nearestPass(onto.way, this.#pose, this.#along) : null;
-      if (along === null) this.#leave();
+      if (along === null || Math.abs(along - this.#along) > ROUND_A_CORNER) this.#leave();
       else this.#along = along;
     }
     this.#whereabouts.notePlanned(this.#begins);
   }
 
   #begin(way: CarWay, along: number, {speed, heading}: Seen): VehiclePose {
-    this.#along = along;
+    this.#along = this.#last = along;
     this.#lead = this.#returns = 0;
     this.#speed = driving(speed) || null;
     const pose = way.at(along);
@@ -166,7 +168,7 @@ export class RoadKeeper {
 
   #follow(way: CarWay, {fix, gap}: Omit<Step, 'road'>, measured: number, previous: VehiclePose): VehiclePose | null {
     const moved = measured - this.#lead;
-    if (this.#drivesBack(way, fix, gap, measured, moved)) {
+    if (this.#drivesBack(way, fix, gap, measured)) {
       this.#leave();
       return null;
     }
@@ -195,7 +197,9 @@ export class RoadKeeper {
   }
 
   /** An old place that is told once more lies behind the car too, but the one after it no further back. */
-  #drivesBack(way: CarWay, fix: Seen, gap: number, measured: number, moved: number): boolean {
+  #drivesBack(way: CarWay, fix: Seen, gap: number, measured: number): boolean {
+    const moved = this.#along + measured - this.#last;
+    this.#last += moved;
     if (measured >= 0) this.#returns = 0;
     else if (this.#returns < RETURN.fixes) {
       const faces = (fix.speed ?? STANDS) >= STANDS && isAgainst(way.at(this.#along + measured).heading, fix.heading);

@@ -100,6 +100,20 @@ test('a car that has arrived stands along its street, also when the page was ope
   expect(scene.car.pose).toMatchObject({...CAR, heading: expect.closeTo(90, 3)});
 });
 
+test('a car that waits round the corner is shown there, and not where the trip begins', async () => {
+  const street = (metres: number) => STREET.map(([lat, lng]): [number, number] => [lat, lng + metres / 82_500]);
+  const route = {geometry: street(40), approximate: false};
+  const waiting = {status: 'waiting', route_geometry: route.geometry} as const;
+  const {scene} = await rideScene({snapshot: () => snapshotOf({status: 'waiting', route})});
+  scene.setRide(rideRecord(waiting));
+  await pass(500);
+  for (let seconds = 3; seconds > 0; seconds--) {
+    scene.position(fixAt(CAR, seconds, {speed: null}));
+    await pass(1000);
+  }
+  expect(scene.car.pose).toMatchObject(CAR);
+});
+
 describe('a snapshot', () => {
   test('is asked for at most every 3 s, however many fixes come', async () => {
     const {scene, requests} = await rideScene({snapshot: snapshotOf});

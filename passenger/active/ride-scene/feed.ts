@@ -211,7 +211,7 @@ export class RideFeed {
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder;
     const kept = this.#keeper.next({
-      road: this.#isParked ? this.#tripFrom(car.targetPose) : this.#keeper.keeps ? route.coordinates : road,
+      road: this.#isParked ? this.#tripFrom(fix) : this.#keeper.keeps ? route.coordinates : road,
       fix,
       gap,
       age: (now - time) / 1000,
@@ -256,10 +256,11 @@ export class RideFeed {
   }
 
   /** The passenger's trip, where it leads on from the place at which the car waits: it may begin in another street. */
-  #tripFrom(car: VehiclePose | null): readonly LngLat[] {
+  #tripFrom(fix: VehicleFix): readonly LngLat[] {
     const trip = this.#roadUnder;
+    const car = this.#scene.car.targetPose ?? passengerVehiclePose(trip, fix);
     const [lng, lat] = trip[0] ?? [];
-    return car && lng !== undefined && lat !== undefined && metresApart(car, {lng, lat}) < LEADS_ON ? trip : [];
+    return lng !== undefined && lat !== undefined && metresApart(car, {lng, lat}) < LEADS_ON ? trip : [];
   }
 
   #isOurs(fix: DriverPosition, {id, driver, times}: RideRecord): boolean {
@@ -347,7 +348,7 @@ export class RideFeed {
     const road = this.#roadUnder;
     const age = (serviceNow() - time) / 1000;
     const kept = this.#keeper.next({
-      road: this.#isParked ? this.#tripFrom(car.targetPose) : road,
+      road: this.#isParked ? this.#tripFrom(position) : road,
       fix: position,
       gap: 0,
       age,

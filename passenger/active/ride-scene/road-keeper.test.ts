@@ -1,5 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import {groundPoint} from '../camera/ground-fit.ts';
+import {shortestAngle} from '../route/geometry.ts';
 import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 import {RoadKeeper, type Step} from './road-keeper.ts';
 
@@ -75,6 +76,35 @@ test('a car that comes from streets before its way drives over the beginning, al
   expect(see(20, from)?.slice(0, 2)).toEqual([[from?.lng, from?.lat], ROAD[0]]);
   expect(see(50, still)?.slice(0, 2)).toEqual([[still?.lng, still?.lat], ROAD[0]]);
   expect(see(80, {...at(0, 30), heading: 0})?.[0]?.[1]).toBeCloseTo(at(0, 30).lat, 6);
+});
+
+test.each([
+  ['wherever the phone sees the car', (north: number) => [at(9, north), at(0, north + 1)]],
+  ['in the street beside', (north: number) => [at(20, north), at(20, north + 30), at(0, north + 30)]],
+  ['along the other side of the same street', (north: number) => [at(4, north), at(4, 190)]],
+])('a road that is planned anew at each position, and begins %s, hardly turns the car', (_, begins) => {
+  const keeper = new RoadKeeper();
+  let drawn: VehiclePose | null = null;
+  for (let north = 20; north <= 140; north += 30) {
+    const planned = north === 20 ? [at(0, 20)] : begins(north);
+    const road = [...planned.map(({lng, lat}): LngLat => [lng, lat]), ...ROAD.slice(1)];
+    const kept = keeper.next({road, fix: {...at(9, north), speed: 10}, gap: 3, age: 0, drawn});
+    for (const [lng] of kept?.drive?.path ?? [])
+      expect(Math.abs(lng - START.lng)).toBeLessThan(at(5, 0).lng - START.lng);
+    drawn = kept?.pose ?? null;
+    expect(Math.abs(shortestAngle(0, drawn?.heading ?? 180))).toBeLessThan(10);
+  }
+  expect(drawn?.lat).toBeCloseTo(at(0, 140).lat, 4);
+});
+
+test('a road that leads into another street takes the car there', () => {
+  const keeper = new RoadKeeper();
+  const see = (fix: Fix, road: LngLat[]) =>
+    keeper.next({road, fix: {speed: 10, ...fix}, gap: 3, age: 0, drawn: null})?.pose;
+  see(at(0, 90), ROAD);
+  const turnsOff = [at(6, 100), at(0, 101), at(-200, 101)].map(({lng, lat}): LngLat => [lng, lat]);
+  see(at(0, 101), turnsOff);
+  expect(see(at(-30, 101), turnsOff)?.heading).toBeCloseTo(270, 0);
 });
 
 describe('a car whose phone', () => {

@@ -15,8 +15,9 @@ import type {LatLng, LngLat, VehiclePose} from '../types.ts';
 const REMEMBERED = 1000; // m of way behind the newest road
 const SAME = 3; // m; two roads run through one place
 const SIDE_STREET = 60; // m
-/** m; a road may begin wherever the service has seen the car, and so far beside its street. */
-const BEGINS = {metres: 100, beside: 35, alike: 0.2};
+/** Of a road that begins wherever the service has seen the car: how long that piece is, and how far beside the street, m. */
+const BEGINS = {metres: 100, beside: 35};
+const ON_IT = 0.2; // m by which one place on a way may be nearer than another
 const STREET = 8; // m; two roads run along one street
 const SLANT = 10; // m along the street for each one to its side
 const EDGE = 0.01; // m; the nearest point of a leg is its end
@@ -118,13 +119,13 @@ export class CarWay {
     return join && {way: join.way, begins: Math.max(join.way.start, join.begins - skipped)};
   }
 
-  /** A road begins wherever the service has seen the car, which may be beside its street: from where it has come to this way. */
+  /** The road from where it has come to this way; all of one that leads elsewhere. */
   #joining(road: Route): Route {
     const lengths = cumulativeLengths(road);
     const first = road.slice(0, -1).filter((_, i) => (lengths[i] ?? 0) <= BEGINS.metres);
     const distances = first.map(point => nearestRoutePoint(this.#points, place(point)).distanceM);
     const least = Math.min(...distances);
-    const joins = distances.findIndex(distance => distance < least + BEGINS.alike);
+    const joins = distances.findIndex(distance => distance < least + ON_IT);
     const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
     return least > SAME || strays ? road : road.slice(joins);
   }

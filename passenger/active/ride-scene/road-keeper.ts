@@ -19,7 +19,8 @@ const ARRIVES = {seconds: 5, metres: 50};
 const ROUND_A_CORNER = 90; // m
 const LATER = 25; // m that the service may have seen the car further on than its phone tells
 const DRAWN = 3; // m; the car is seen on its way
-const CATCHES_UP = 250; // m of way that the car is seen to drive at once
+/** How much way the car is seen to drive at once: so many metres, or seconds at its speed. */
+const CATCHES_UP = {metres: 250, seconds: 10};
 
 /** How far a car that stands may seem to move (m), and how fast one still does that has stopped (m/s). */
 const WANDERS = {told: {far: CONTRADICTION, fast: 3}, untold: {far: 8, fast: 1.5}};
@@ -131,7 +132,8 @@ export class RoadKeeper {
     const from = placeOf(way, drawn, to);
     if (from === null) return this.#comes ? pathOver(way, to, drawn) : null;
     this.#comes = false;
-    return from === to || Math.abs(from - to) > CATCHES_UP ? null : way.between(from, to);
+    const most = Math.max(CATCHES_UP.metres, CATCHES_UP.seconds * (this.#speed ?? 0));
+    return from === to || Math.abs(from - to) > most ? null : way.between(from, to);
   }
 
   #leave(): void {
@@ -232,7 +234,7 @@ function pathOver(way: CarWay, to: number, drawn: VehiclePose | null): Road | nu
   if (!drawn || to <= way.start) return null;
   const path: Road = [[drawn.lng, drawn.lat], ...way.between(way.start, to)];
   const detour = 2 * metresApart(drawn, way.at(to)); // of one that is beside that place already
-  return lengthOf(path) < Math.min(CATCHES_UP, detour) ? path : null;
+  return lengthOf(path) < Math.min(CATCHES_UP.metres, detour) ? path : null;
 }
 
 /** A waiting car need not stand the way in which the trip will begin. */

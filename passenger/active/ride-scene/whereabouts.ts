@@ -7,7 +7,7 @@ import type {CarWay, Pass} from './car-way.ts';
 export const BESIDE = 35;
 
 const ERROR = 12; // m that a position is usually off
-const FASTEST = 30; // m/s
+const FASTEST = 45; // m/s
 
 /*
  * How much speaks against a place is a plain number: 1 for what happens all the time, 3 for what hardly ever does.

@@ -10,6 +10,7 @@ const file = (kB: number, seconds: number) => ({
 test.each([
   ['its large files came slowly', [file(350, 9), file(60, 1)], {}, true],
   ['one of them came quickly, others while the page was busy', [file(350, 0.5), file(60, 1)], {}, false],
+  ['several shared a line of five megabits', [file(400, 2.3), file(277, 1.6)], {}, false],
   ['only small files came', [file(5, 1)], {downlink: 10}, false],
   ['only small files came, and the browser knows the line', [file(5, 0.001)], {downlink: 0.4}, true],
   ['nobody knows anything', [], {}, false],

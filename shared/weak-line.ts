@@ -1,5 +1,5 @@
 const LARGE = 50_000; // bytes; less comes in one go also where a line is weak
-const WEAK = 250; // kB a second, on which the page's models alone take twelve seconds
+const WEAK = 100; // kB a second for each of several files that share the line
 
 type File = Pick<PerformanceResourceTiming, 'transferSize' | 'requestStart' | 'responseEnd'>;
 

@@ -42,6 +42,12 @@ test('what the page has begun to fetch is taken over by the first who asks for i
   expect(request).toHaveBeenCalledTimes(2);
 });
 
+test('what was lost before anybody asked for it is fetched anew', async () => {
+  request.mockImplementationOnce(lost).mockImplementationOnce(lost);
+  await expect(fetchAhead('/engine.js')).rejects.toThrow('503');
+  await fetchWhole('/engine.js');
+});
+
 test('a file may take its time as long as something of it comes', async () => {
   vi.useFakeTimers();
   let more = () => {};
@@ -75,11 +81,18 @@ test('where fetched files may be forgotten a module is imported at once, and und
   await importWhole(module());
   expect(request).not.toHaveBeenCalled();
 
-  const hangs = `data:text/javascript,if (!import.meta.url.endsWith('again')) await new Promise(() => {});//engine.js`;
-  const coming = importWhole(hangs);
+  const hangs = (tries: number) =>
+    `data:text/javascript,if (!import.meta.url.endsWith('${'&again'.repeat(tries)}')) await new Promise(() => {});//?engine.js`;
+  const outcome = vi.fn();
+  importWhole(hangs(1)).then(outcome);
   await vi.advanceTimersByTimeAsync(149_000);
-  expect(request).not.toHaveBeenCalled();
+  expect(outcome).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1000);
-  await coming;
-  await importWhole(hangs);
+  await vi.waitFor(() => expect(outcome).toHaveBeenCalledOnce());
+
+  importWhole(hangs(2)).catch(outcome);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(outcome).toHaveBeenCalledTimes(2);
+  await importWhole(hangs(2));
+  expect(request).not.toHaveBeenCalled();
 });

@@ -1,4 +1,4 @@
-import {inTime, LOST} from './in-time.ts';
+import {LOST, soon} from './in-time.ts';
 import {page} from './page-scope.ts';
 
 /*
@@ -19,21 +19,22 @@ export function fetchWhole(address: string): Promise<void> {
   return ahead ?? fetchTwice(address);
 }
 
-/** Begins with a file that `fetchWhole` will be asked for; the first who asks takes it over. */
-export function fetchAhead(address: string, options?: RequestInit): Promise<void> {
+/** Begins with a file that `fetchWhole` will be asked for, after what is wanted at once; the first who asks takes it over. */
+export function fetchAhead(address: string): Promise<void> {
   const {href} = new URL(address, location.href);
   page.filesAhead ??= new Map();
-  const coming = page.filesAhead.get(href) ?? fetchTwice(address, options);
-  coming.catch(() => {}); // whoever takes it over hears of it
-  page.filesAhead.set(href, coming);
+  const files = page.filesAhead;
+  const coming = files.get(href) ?? fetchTwice(address, 'low');
+  files.set(href, coming);
+  coming.catch(() => files.delete(href)); // who asks after the failure has it fetched anew
   return coming;
 }
 
 /** What a request lost, or never got, often comes with the next one. */
-const fetchTwice = (address: string, options?: RequestInit): Promise<void> =>
-  fetchToEnd(address, options).catch(() => fetchToEnd(address, options));
+const fetchTwice = (address: string, priority: RequestPriority = 'auto'): Promise<void> =>
+  fetchToEnd(address, priority).catch(() => fetchToEnd(address, priority));
 
-async function fetchToEnd(address: string, options?: RequestInit): Promise<void> {
+async function fetchToEnd(address: string, priority: RequestPriority): Promise<void> {
   const ending = new AbortController();
   let silence: ReturnType<typeof setTimeout> | undefined;
   const listen = () => {
@@ -42,7 +43,7 @@ async function fetchToEnd(address: string, options?: RequestInit): Promise<void>
   };
   try {
     listen();
-    const answer = await fetch(address, {...options, signal: ending.signal});
+    const answer = await fetch(address, {priority, signal: ending.signal});
     if (!answer.ok) throw new Error(`${answer.status}`);
     const reader = answer.body?.getReader();
     while (reader && !(await reader.read()).done) listen();
@@ -69,19 +70,22 @@ export async function importWhole<Module>(address: string): Promise<Module> {
   return module;
 }
 
-/** Where a module is to be had whose own address hangs. Should that be answered after all, nobody uses what comes. */
+/** Where a module is to be had whose own address hangs. */
 const elsewhere = new Map<string, string>();
 
 async function importAtOnce<Module>(address: string, fetchAll: () => Promise<unknown>): Promise<Module> {
-  const place = elsewhere.get(address) ?? address;
+  const bring = async (): Promise<Module> => {
+    const place = elsewhere.get(address) ?? address;
+    const coming = await soon(import(place), HANGS);
+    if (coming) return coming;
+    elsewhere.set(address, `${place}${place.includes('?') ? '&' : '?'}again`);
+    throw new Error(LOST);
+  };
   try {
-    return await inTime<Module>(import(place), HANGS);
+    return await bring();
   } catch (failure) {
-    if ((failure as Error).message === LOST) {
-      elsewhere.set(address, `${place}${place.includes('?') ? '&' : '?'}again`);
-    }
-    await fetchAll();
-    return import(elsewhere.get(address) ?? address);
+    if ((failure as Error).message !== LOST) await fetchAll();
+    return bring();
   }
 }
 

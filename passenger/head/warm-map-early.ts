@@ -13,7 +13,6 @@ declare global {
 
 const PACK = /^\/map-tiles\/plovdiv\/([0-9a-f]{16})\/tilejson\.json$/;
 const OVERVIEW_ZOOM = 13;
-const LOW: RequestInit = {priority: 'low'};
 
 /**
  * Gets the map under way for a passenger who is signed in: the engine's module, the configuration, the one
@@ -65,14 +64,14 @@ function warmModules(document: Document, [engine = '', ...parts]: string[]): voi
     );
   if (mayForgetFiles()) for (const module of [engine, ...parts]) preload(module);
   else
-    Promise.all([engine, ...parts].map(module => fetchAhead(module, LOW))).then(
+    Promise.all([engine, ...parts].map(module => fetchAhead(module))).then(
       () => preload(engine),
       () => undefined,
     );
 }
 
 function warm(request: typeof fetch, address: string): void {
-  request(address, LOW).then(
+  request(address, {priority: 'low'}).then(
     got => (got.ok ? got.arrayBuffer().then(undefined, () => undefined) : undefined),
     () => undefined,
   );

@@ -7,7 +7,9 @@ const WORKER = '/shared/maps/map-worker.js';
 const address = page.ostrelAssetUrl?.(WORKER) ?? WORKER;
 setWorkerUrl(address);
 hearOfSlowAnswers(getGlobalDispatcher());
-void startMapWorkers(address); // they load while the page still waits for what its first map depends on
+
+/** For the one engine that the page uses: another whose request hung may run as well once that is answered after all. */
+export const startWorkers = () => void startMapWorkers(address);
 
 export {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
 export {Scene} from '../../passenger/active/ride-scene/scene.ts';

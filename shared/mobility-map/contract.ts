@@ -306,6 +306,8 @@ export interface MapEngine {
   Scene: new (
     options: RideSceneOptions,
   ) => LoadedScene;
+  /** They load while the page still waits for what its first map depends on. */
+  startWorkers?(): void;
 }
 
 /** `near` rides with the car, `route` shows the way, `free` is the passenger's own look around. */

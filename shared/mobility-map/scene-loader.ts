@@ -74,6 +74,7 @@ export function createSceneLoader({
     engine = importEngine().then(
       maps => {
         engineRuns = true;
+        maps.startWorkers?.();
         return maps;
       },
       (failure: unknown) => {

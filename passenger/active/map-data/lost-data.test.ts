@@ -4,7 +4,13 @@ import {steadyNow} from '../../../shared/steady-clock.ts';
 import type {RendererMap} from '../types.ts';
 import {recoverLostData} from './lost-data.ts';
 
-beforeEach(() => vi.useFakeTimers());
+const weak = vi.hoisted(() => vi.fn());
+vi.mock('../../../shared/weak-line.ts', () => ({isLineWeak: weak}));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  weak.mockReturnValue(false);
+});
 afterEach(() => vi.useRealTimers());
 
 interface Tile {
@@ -234,6 +240,20 @@ test.each([
   if (moves !== null) lost.moved(bytesOf('other', steadyNow() - 2000 + moves));
   await vi.advanceTimersByTimeAsync(1000);
   expect(asked()).toBe(again);
+});
+
+test('on a weak line, what was asked for just before the connection is back may wait behind larger answers', async () => {
+  weak.mockReturnValue(true);
+  const {map, tiles, asked} = mapWithTiles();
+  const lost = recoverLostData(map, () => true);
+  tiles.update();
+  asked();
+  await vi.advanceTimersByTimeAsync(1000);
+  lost.reconnected();
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(asked()).toBe('');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(asked()).toBe('ab');
 });
 
 test('only what failed must come past the stores', async () => {

@@ -1,11 +1,13 @@
 import type {GeoJSONSource, MapSourceDataEvent, VectorTileSource} from 'maplibre-gl';
 import {steadyNow} from '../../../shared/steady-clock.ts';
+import {isLineWeak} from '../../../shared/weak-line.ts';
 import type {RendererMap} from '../types.ts';
 import type {SlowAnswer} from './slow-answers.ts';
 
 const AGAIN = {first: 500, longest: 20_000}; // ms; each try waits twice as long as the one before
 const SILENCE = {first: 20_000, longest: 160_000}; // ms in which nothing moves, after which tiles on their way are given up
 const STUCK = 3000; // ms in which what was on its way before a loss has to move on, once the connection is back
+const QUEUED = 10_000; // ms for which an answer may wait behind larger ones on a weak line
 
 type TileManager = RendererMap['style']['tileManagers'][string];
 type Tile = ReturnType<TileManager['_inViewTiles']['getAllTiles']>[number];
@@ -37,7 +39,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
   const started = new WeakMap<object, number>();
   const slow = new Map<string, {asked: number; moved: number}>();
   let news = 0;
-  let back: number | null = null; // when a lost connection came back, until something from before moves on
+  let back = 0; // when a lost connection came back, until something from before moves on
   let wait = AGAIN.first;
   let patience = SILENCE.first;
   let missing = false;
@@ -68,7 +70,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     reconnected(afterLoss = true) {
       wait = AGAIN.first;
       patience = SILENCE.first;
-      if (afterLoss) back ??= steadyNow();
+      if (afterLoss && steadyNow() - back >= STUCK) back = steadyNow(); // several signs tell of one return
       look({onlyFailed: true});
       lookIn(STUCK);
     },
@@ -116,7 +118,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
 
   /** Requests share their connections: where one from before a loss moves on, the others only wait their turn. */
   function survived(asked: number): void {
-    if (back !== null && asked < back) back = null;
+    if (asked < back) back = 0;
   }
 
   /** The earliest wish counts, by the clock of the timers, which stand still while the phone sleeps. */
@@ -135,7 +137,6 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
     if (owed) return;
 
     const now = steadyNow();
-    const judged = back !== null && !onlyFailed && now - back >= STUCK;
     let lost = false;
     let silent = false;
     let loading = false;
@@ -154,8 +155,7 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       lost ||= unknown || failed.length + stuck.length > 0;
       loading ||= !tiles.loaded();
     }
-    if (judged) back = null;
-    else if (back !== null && !onlyFailed) lookIn(back + STUCK - now);
+    if (!onlyFailed && now - back < QUEUED) lookIn(back + (now - back < STUCK ? STUCK : QUEUED) - now);
     if (silent) patience = Math.min(2 * patience, SILENCE.longest);
     if (lost) {
       missing = true;
@@ -171,10 +171,11 @@ export function recoverLostData(map: RendererMap, canAsk: () => boolean): LostDa
       const asked = started.get(tile) ?? 0;
       const address = slow.size > 0 ? addressOf(tiles, tile) : '';
       const own = slow.get(address)?.moved ?? 0;
-      if (judged && Math.max(asked, own) < (back ?? 0)) return true;
+      const last = Math.max(asked, own);
+      if (last < back && now - back >= STUCK && (now - asked >= QUEUED || !isLineWeak())) return true;
       // A server may send one answer after the other: then those that were asked for before come first.
       const ahead = [...slow.values()].filter(other => other.asked < asked).map(({moved}) => moved);
-      return Math.max(asked, own, news, ...ahead) <= now - patience;
+      return Math.max(last, news, ...ahead) <= now - patience;
     }
   }
 

@@ -3,7 +3,16 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {page} from '../page-scope.ts';
 import {startMapWorkers} from './map-workers.ts';
 
-const maps = vi.hoisted(() => ({pool: {start: vi.fn(), restart: vi.fn()}, ping: vi.fn()}));
+const maps = vi.hoisted(() => {
+  const active: Record<string, boolean> = {};
+  const pool = {
+    active,
+    start: vi.fn(),
+    restart: vi.fn(),
+    acquire: (_map: string): Promise<EventTarget[]> => pool.start(),
+  };
+  return {pool, ping: vi.fn()};
+});
 const {pool, ping} = maps;
 vi.mock('maplibre-gl', () => ({
   prewarm: () => void pool.start(),
@@ -36,6 +45,15 @@ test('no map gets workers before their file is there', async () => {
   expect(made).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect(await ofMap).toEqual([worker]);
+});
+
+test('a map that is closed before there are workers hears of none', async () => {
+  void startMapWorkers('/worker.js');
+  const heard = vi.fn();
+  pool.active['open'] = true;
+  for (const map of ['open', 'closed']) void pool.acquire(map).then(() => heard(map));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(heard.mock.calls).toEqual([['open']]);
 });
 
 test.each([

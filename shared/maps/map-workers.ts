@@ -6,6 +6,9 @@ const AGAIN = 5000; // ms until a lost file is asked for once more
 const SILENT = 60_000; // ms; a browser that keeps no files has the workers fetch theirs once more, also on a weak line
 
 interface WorkerPool {
+  /** Whoever needs the workers. */
+  active: Record<number | string, boolean>;
+  acquire(map: number | string): Promise<Worker[]>;
   start(): Promise<Worker[]>;
   restart(): Promise<void>;
 }
@@ -26,6 +29,11 @@ export async function startMapWorkers(address: string): Promise<void> {
   let file = fetchFile();
   const start = pool.start.bind(pool);
   pool.start = () => file.then(start); // maps ask for them as well
+  const acquire = pool.acquire.bind(pool);
+  pool.acquire = async map => {
+    const workers = await acquire(map);
+    return pool.active[map] ? workers : new Promise(() => {}); // a map that has gone would fail without them
+  };
   prewarm();
   for (let tries = 0; !(await Promise.race([run(await pool.start()), dispatcher.ping(SILENT)])); tries++) {
     if (tries > 0) await pause(); // the file came, and was of no use

@@ -20,6 +20,7 @@ const BEGINS = {metres: 100, beside: 35};
 const ON_IT = 0.2; // m by which one place on a way may be nearer than another
 const STREET = 8; // m; two roads run along one street
 const SLANT = 10; // m along the street for each one to its side
+const STEP = 1; // m; two roads join without a leg across that would turn the car
 const EDGE = 0.01; // m; the nearest point of a leg is its end
 
 /** Where the way comes by a position: a street that it takes twice has two. */
@@ -181,7 +182,9 @@ export class CarWay {
 
   #followedBy(road: Route, from: number, begins: number): Join {
     const behind = this.between(Math.max(this.start, from - REMEMBERED), from);
-    return {way: new CarWay([...behind, ...road], from - lengthOf(behind)), begins};
+    const start = from - lengthOf(behind);
+    while (behind.length > 1 && apart(behind.at(-1), road[0]) < STEP) behind.pop();
+    return {way: new CarWay([...behind, ...road], start), begins};
   }
 
   #along(index: number): number {

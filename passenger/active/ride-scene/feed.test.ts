@@ -114,6 +114,18 @@ test('a car that waits round the corner is shown there, and not where the trip b
   expect(scene.car.pose).toMatchObject(CAR);
 });
 
+test('a trip begins where the car waits, whatever its first position says before the road is there', async () => {
+  const {scene} = await rideScene({snapshot: () => new Promise(() => {})});
+  scene.setRide(rideRecord({status: 'waiting', route_geometry: STREET}));
+  scene.position(fixAt(north(15), 4, {speed: 0, heading: 0}));
+  await pass(1000);
+  scene.setRide(rideRecord({status: 'in_progress', route_geometry: STREET}));
+  scene.position(fixAt({...CAR, lng: CAR.lng + 20 / 82_500}, 0, {speed: 2, heading: 120}));
+  await pass(3000);
+  const {lat, lng} = north(15);
+  expect(scene.car.pose).toEqual({lat: expect.closeTo(lat, 7), lng, heading: expect.closeTo(0, 5)});
+});
+
 describe('a snapshot', () => {
   test('is asked for at most every 3 s, however many fixes come', async () => {
     const {scene, requests} = await rideScene({snapshot: snapshotOf});

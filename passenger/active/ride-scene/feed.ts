@@ -250,9 +250,11 @@ export class RideFeed {
     return this.ride?.status === 'waiting' || (road.length > 1 && roadHeading(road, 0) === null);
   }
 
-  /** What tells where on a road a position puts the car. */
+  /** What tells where on a road a position puts the car: the passenger's trip, too, until its road is planned. */
   get #roadUnder(): readonly LngLat[] {
-    return this.#isParked ? routeCoordinates(this.ride?.route_geometry) : this.#scene.route.road;
+    const {road} = this.#scene.route;
+    const begins = this.ride?.status === 'in_progress' && road.length === 0;
+    return this.#isParked || begins ? routeCoordinates(this.ride?.route_geometry) : road;
   }
 
   /** The passenger's trip, where it leads on from the place at which the car waits: it may begin in another street. */
@@ -341,10 +343,11 @@ export class RideFeed {
     const scene = this.#scene;
     const {car, route} = scene;
     const {position} = this;
-    if (this.#keeper.keeps || !position || !car.targetPose || !scene.isVisible() || (car.pose && car.animation)) return;
+    if (!position || !car.targetPose || !scene.isVisible()) return;
     const time = Date.parse(position.ts);
     if (time !== this.#lastTime || serviceNow() - time >= CONTINUES) return;
     route.reachBack(this.ride?.route_geometry, position);
+    if (this.#keeper.keeps || (car.pose && car.animation)) return;
     const road = this.#roadUnder;
     const age = (serviceNow() - time) / 1000;
     const kept = this.#keeper.next({

@@ -107,6 +107,15 @@ test('a road that leads into another street takes the car there', () => {
   expect(see(at(-30, 101), turnsOff)?.heading).toBeCloseTo(270, 0);
 });
 
+test('a road that begins a hand beside the last one does not turn the car across', () => {
+  const keeper = new RoadKeeper();
+  const turnsOff = [at(-0.2, 100.1), at(200, 100)].map(({lng, lat}): LngLat => [lng, lat]);
+  const drawn = {...at(0, 90), heading: 0};
+  keeper.next({road: ROAD, fix: {...at(0, 90), speed: 10}, gap: 3, age: 0, drawn: null});
+  const path = keeper.next({road: turnsOff, fix: {...at(30, 100), speed: 10}, gap: 3, age: 0, drawn})?.drive?.path;
+  expect(path?.[1]).toEqual(turnsOff[0]);
+});
+
 describe('a car whose phone', () => {
   const norths = (fixes: Fix[]) => drive(fixes).map(shown => (Array.isArray(shown) ? shown[1] : shown));
   const seen = (metres: number[], more: Partial<Fix> = {}) => metres.map(north => ({...at(0, north), ...more}));

@@ -115,7 +115,7 @@ export class RoadKeeper {
     if (!pose || isElsewhere(way, this.#along, along)) {
       const path = !pose && this.#comes ? pathOver(way, along, drawn) : null;
       this.#comes = path !== null;
-      return {pose: this.#begin(way, along, fix), drive: this.#drive(path)};
+      return {pose: this.#begin(way, drawn ? stays(way, along, drawn) : along, fix), drive: this.#drive(path)};
     }
     // What the service plans no more has been driven.
     const measured = Math.max(along, Math.min(begins, along + LATER)) - this.#along;
@@ -227,6 +227,12 @@ function placeOf(way: CarWay, drawn: VehiclePose, near: number): number | null {
   const passes = way.passes(drawn, DRAWN).filter(({heading}) => !isAgainst(heading, drawn.heading));
   const alongs = passes.map(({along}) => along);
   return nearest(near, alongs);
+}
+
+/** A first position a little further back than the car is drawn may err: it need not turn round for that. */
+function stays(way: CarWay, along: number, drawn: VehiclePose): number {
+  const from = placeOf(way, drawn, along) ?? along;
+  return from - along < LATER ? Math.max(from, along) : along;
 }
 
 /** What a car drives that comes onto the way at its beginning; null where it would have to fly. */

@@ -89,16 +89,27 @@ describe('a fix', () => {
   });
 });
 
-test('a car that has arrived stands along its street, also when the page was opened anew', async () => {
-  const here: [number, number] = [CAR.lat, CAR.lng];
-  const east: [number, number] = [CAR.lat, CAR.lng + 0.002];
-  const fix = fixAt(CAR, 0, {speed: 0, heading: null});
-  const route = {geometry: [here, here], approximate: false};
-  const {scene} = await rideScene({snapshot: () => snapshotOf({route, position: fix})});
-  scene.setRide(rideRecord({route_geometry: [here, east]}));
-  await pass(500);
-  expect(scene.car.pose).toMatchObject({...CAR, heading: expect.closeTo(90, 3)});
-});
+test.each([
+  ['at the kerb', 'assigned', 0, 0.002],
+  ['at the end of the trip, which its phone sees in the houses', 'in_progress', 18, -0.002],
+] as const)(
+  'a car that has arrived %s stands along its street, also when the page was opened anew',
+  async (_, status, beside, other) => {
+    const here: [number, number] = [CAR.lat, CAR.lng];
+    const there: [number, number] = [CAR.lat, CAR.lng + other];
+    const fix = fixAt(north(beside), 0, {speed: 0, heading: null});
+    const route = {geometry: [here, here], approximate: false};
+    const {scene} = await rideScene({snapshot: () => snapshotOf({status, route, position: fix})});
+    scene.setRide(rideRecord({status, route_geometry: status === 'assigned' ? [here, there] : [there, here]}));
+    await pass(500);
+    const {lat, lng} = CAR;
+    expect(scene.car.pose).toEqual({
+      lat: expect.closeTo(lat, 7),
+      lng: expect.closeTo(lng, 7),
+      heading: expect.closeTo(90, 3),
+    });
+  },
+);
 
 test('a car that waits round the corner is shown there, and not where the trip begins', async () => {
   const street = (metres: number) => STREET.map(([lat, lng]): [number, number] => [lat, lng + metres / 82_500]);

@@ -257,9 +257,10 @@ export class RideFeed {
     return this.#isParked || begins ? routeCoordinates(this.ride?.route_geometry) : road;
   }
 
-  /** The passenger's trip, where it leads on from the place at which the car waits: it may begin in another street. */
+  /** The passenger's trip, once it is driven, or where it leads on from where the car waits: it may begin in another street. */
   #tripFrom(fix: VehicleFix): readonly LngLat[] {
     const trip = this.#roadUnder;
+    if (this.ride?.status === 'in_progress' && !this.#keeper.keeps) return trip;
     const car = this.#scene.car.targetPose ?? passengerVehiclePose(trip, fix);
     const [lng, lat] = trip[0] ?? [];
     return lng !== undefined && lat !== undefined && metresApart(car, {lng, lat}) < LEADS_ON ? trip : [];

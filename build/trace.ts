@@ -1,10 +1,12 @@
 import type {Browser, Page} from '@playwright/test';
+import {heap} from './heap.ts';
 
 interface TraceEvent {
   name: string;
   ph: string;
   pid: number;
   tid: number;
+  ts: number;
   /** µs by the clock, and of the processor's own work. */
   dur?: number;
   tdur?: number;
@@ -16,9 +18,13 @@ interface FrameOfPage {
   url?: string;
 }
 
+/** Within it the browser's tools make a text of every answer that a script fetches; no passenger has them open. */
+const ANSWER_KEPT = 'ResponseBodyLoader::DidFinishLoadingBody';
+
 /**
  * Runs the steps and answers the longest time (ms) for which the page's main thread was busy without a pause. `own`
- * counts the thread's work alone, without its waits for graphics that the browser computes in software here.
+ * counts the thread's work alone, without its waits for graphics that the browser computes in software here, and without
+ * what the measuring costs.
  */
 export async function longestTask(
   browser: Browser,
@@ -26,8 +32,9 @@ export async function longestTask(
   steps: () => Promise<void>,
   {own = false} = {},
 ): Promise<number> {
+  await heap(page); // or the steps would clear away what was done before them
   await browser.startTracing(page, {
-    categories: ['toplevel', 'disabled-by-default-devtools.timeline', 'devtools.timeline'],
+    categories: ['toplevel', 'disabled-by-default-devtools.timeline', 'devtools.timeline', ...(own ? ['blink'] : [])],
   });
   await steps();
   const {traceEvents}: {traceEvents: TraceEvent[]} = JSON.parse((await browser.stopTracing()).toString());
@@ -37,7 +44,12 @@ export async function longestTask(
     pages.has(event.pid) && main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
   const tasks = traceEvents.filter(event => /RunTask$/.test(event.name) && event.dur !== undefined && onMain(event));
   if (tasks.length === 0) throw new Error('the trace holds no task of the page');
-  return Math.max(...tasks.map(({dur = 0, tdur = dur}) => (own ? tdur : dur))) / 1000;
+  const kept = traceEvents.filter(event => event.name === ANSWER_KEPT && onMain(event));
+  const ownTime = ({ts, dur = 0, tdur = dur, pid}: TraceEvent) =>
+    kept
+      .filter(answer => answer.pid === pid && answer.ts >= ts && answer.ts < ts + dur)
+      .reduce((time, answer) => time - (answer.tdur ?? answer.dur ?? 0), tdur);
+  return Math.max(...tasks.map(task => (own ? ownTime(task) : (task.dur ?? 0)))) / 1000;
 }
 
 /** The browser draws its own address bar as a page, too, whose start takes longer than anything of ours. */

@@ -129,6 +129,17 @@ describe('a car whose phone', () => {
     ]);
   });
 
+  test('tells no speed drives no faster because one position has jumped', () => {
+    const keeper = new RoadKeeper();
+    let drawn: VehiclePose | null = null;
+    const speeds = [20, 50, 80, 160].map(metres => {
+      const kept = keeper.next({road: ROAD, fix: at(0, metres), gap: 3, age: 0, drawn});
+      drawn = kept?.pose ?? null;
+      return Math.round(kept?.drive?.speed ?? 0);
+    });
+    expect(speeds).toEqual([0, 0, 10, 10]);
+  });
+
   test('repeats an old place with its old speed rolls out a little and waits there', () => {
     const shown = norths(seen([40, 70, 70, 70, 70, 70, 30, 70, 120], {speed: 10, heading: 0}));
     expect(shown).toEqual([40, 70, 85, 90, 'stays', 'stays', 'stays', 'stays', 120]);

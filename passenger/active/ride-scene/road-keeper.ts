@@ -74,6 +74,8 @@ export class RoadKeeper {
   #comes = false;
   /** m/s; 0 of a car that stands, null of one that nobody has seen drive or stand. */
   #speed: number | null = null;
+  /** The lesser of its last two speeds, m/s: a single one may come from a position that has jumped. */
+  #pace = 0;
   /** From the shown car to where its phone has seen it, m along the way; a car that stands was seen there when it stopped. */
   #lead = 0;
   /** Where on the way the last fix lay. */
@@ -124,7 +126,7 @@ export class RoadKeeper {
   }
 
   #drive(path: Road | null): Drive | null {
-    return path && {path, speed: this.#speed ?? 0};
+    return path && {path, speed: this.#pace};
   }
 
   #pathFrom(drawn: VehiclePose, way: CarWay): Road | null {
@@ -163,6 +165,7 @@ export class RoadKeeper {
     this.#along = this.#last = along;
     this.#lead = this.#returns = 0;
     this.#speed = driving(speed) || null;
+    this.#pace = this.#speed ?? 0;
     const pose = way.at(along);
     this.#pose = this.#speed === null ? facing(pose, heading) : pose;
     return this.#pose;
@@ -187,6 +190,7 @@ export class RoadKeeper {
     }
     const pace = Math.min(FASTEST, moved / gap);
     this.#speed = told || (pace < wanders.fast ? 0 : pace);
+    this.#pace = Math.min(before, this.#speed);
 
     const more = (told ? ((told + before) / 2) * gap : moved) - measured;
     const metres = more < -CONTRADICTION ? measured : measured + Math.min(more, CONTRADICTION) * TRUST;

@@ -39,6 +39,7 @@ test('a ride is followed from the order to its end by live events alone', async 
 }) => {
   test.slow(); // the ride's map is drawn by the processor
   const reads: string[] = [];
+  let followed = false;
   let told = 0;
   page.on('websocket', socket =>
     socket.on('framereceived', ({payload}) => {
@@ -46,8 +47,10 @@ test('a ride is followed from the order to its end by live events alone', async 
     }),
   );
   page.on('request', request => {
+    if (!/\/api\/rides\/r_[^/]+$/.test(request.url())) return;
+    followed = true;
     const quiet = Date.now() - told > 25_000; // after half a minute without news the page asks, as it should
-    if (!quiet && /\/api\/rides\/r_[^/]+$/.test(request.url())) reads.push(request.url());
+    if (!quiet) reads.push(request.url());
   });
   await signIn(page);
   const {id} = control.order({phone, hold: true, record: {pickup_pin: '4186'}});
@@ -58,7 +61,8 @@ test('a ride is followed from the order to its end by live events alone', async 
   const {driver} = control.ride({id, status: 'assigned', hold: true, progress: 0.5});
   await expect(heading(page)).toContainText('Шофьорът идва');
   await expect(panel(page)).toContainText(driver?.name ?? '?');
-  const asked = reads.length; // the line is up: while news come, nothing is asked for
+  await expect.poll(() => followed).toBe(true); // once, for what nobody told before the line was up
+  const asked = reads.length; // while news come, nothing more is asked for
   await expect(page.locator('#active-arrive-line')).toHaveText(/\d мин/);
 
   const help = page.getByRole('button', {name: 'Помощ'});

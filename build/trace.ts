@@ -1,5 +1,4 @@
 import type {Browser, Page} from '@playwright/test';
-import {heap} from './heap.ts';
 
 interface TraceEvent {
   name: string;
@@ -18,8 +17,8 @@ interface FrameOfPage {
   url?: string;
 }
 
-/** Within it the browser's tools make a text of every answer that a script fetches; no passenger has them open. */
-const ANSWER_KEPT = 'ResponseBodyLoader::DidFinishLoadingBody';
+/** The browser's tools keep every answer that a script fetches as text; no passenger has them open. */
+const KEPT_AS_TEXT = 'TextResourceDecoder::Decode';
 
 /**
  * Runs the steps and answers the longest time (ms) for which the page's main thread was busy without a pause. `own`
@@ -32,7 +31,6 @@ export async function longestTask(
   steps: () => Promise<void>,
   {own = false} = {},
 ): Promise<number> {
-  await heap(page); // or the steps would clear away what was done before them
   await browser.startTracing(page, {
     categories: ['toplevel', 'disabled-by-default-devtools.timeline', 'devtools.timeline', ...(own ? ['blink'] : [])],
   });
@@ -44,7 +42,7 @@ export async function longestTask(
     pages.has(event.pid) && main.some(({pid, tid}) => pid === event.pid && tid === event.tid);
   const tasks = traceEvents.filter(event => /RunTask$/.test(event.name) && event.dur !== undefined && onMain(event));
   if (tasks.length === 0) throw new Error('the trace holds no task of the page');
-  const kept = traceEvents.filter(event => event.name === ANSWER_KEPT && onMain(event));
+  const kept = traceEvents.filter(event => event.name === KEPT_AS_TEXT && onMain(event));
   const ownTime = ({ts, dur = 0, tdur = dur, pid}: TraceEvent) =>
     kept
       .filter(answer => answer.pid === pid && answer.ts >= ts && answer.ts < ts + dur)

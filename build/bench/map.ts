@@ -3,6 +3,7 @@ import type {MapScene} from '../../passenger/active/map-scene/map-scene.ts';
 import type {MapSceneOptions, RendererMap} from '../../shared/mobility-map/contract.ts';
 import type {page as names} from '../../shared/page-scope.ts';
 import type {Bench, Figure} from '../bench.ts';
+import {heap} from '../heap.ts';
 import {longestTask} from '../trace.ts';
 
 export const title = 'The living map';
@@ -45,6 +46,7 @@ export async function measure({browser, openPage}: Bench): Promise<Figure[]> {
   const cold = await page.evaluate(() => pair.openScene());
   const warm = await page.evaluate(() => pair.openScene());
   const frames = await compareFrames(page);
+  await heap(page); // what the comparison has left is none of the pan's
   const task = await longestTask(browser, page, () => page.evaluate(travelFreely, HOME), {own: true});
   await page.context().close();
 

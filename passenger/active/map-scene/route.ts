@@ -19,6 +19,7 @@ const NO_ROAD = 'Пътният маршрут временно не е дост
 
 const FRESH_FIX = 15_000; // ms; an older one does not prove the road behind the car
 const BESIDE = 35; // m; so far from its road a receiver may see the car
+const ON_IT = 1; // m
 const REVEAL = {draw: 600, fade: 150}; // ms; drawing follows the length of the page's scene changes
 const FIT_WITHIN = 34; // ms; two frames after a reveal its framing still belongs to it
 
@@ -110,8 +111,20 @@ export class JourneyRoute {
     const {distanceM, point} = nearestRoutePoint(planned, fix);
     if (!(distanceM <= BESIDE)) return;
     const drawn = retainRoutePresentation(planned, this.coordinates, {lng: point[0], lat: point[1]});
-    if (drawn === this.coordinates) return;
-    this.#presentationRoute = drawn;
+    if (drawn !== this.coordinates) this.#present(drawn);
+  }
+
+  isUnder(car: LatLng): boolean {
+    return nearestRoutePoint(this.road, car).distanceM <= ON_IT;
+  }
+
+  /** Draws the route with the way that leads to it. */
+  present(road: readonly LngLat[]): void {
+    if (this.#provesRoadBehind()) this.#present(road);
+  }
+
+  #present(road: readonly LngLat[]): void {
+    this.#presentationRoute = road;
     this.#shown = '';
     this.#scene.updateRoute();
   }

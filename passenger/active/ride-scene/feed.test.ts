@@ -2,6 +2,7 @@
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import {page} from '../../../shared/page-scope.ts';
 import type {NavigationSnapshot} from '../../../shared/records.ts';
+import {nearestRoutePoint} from '../route/geometry.ts';
 import {ASSIGNED_AT, DROPOFF, fixAt, PICKUP, rideRecord, rideScene} from './ride.fixture.ts';
 
 vi.mock('maplibre-gl', () => import('../map-scene/renderer.fixture.ts'));
@@ -135,6 +136,28 @@ test('a trip begins where the car waits, whatever its first position says before
   await pass(3000);
   const {lat, lng} = north(15);
   expect(scene.car.pose).toEqual({lat: expect.closeTo(lat, 7), lng, heading: expect.closeTo(0, 5)});
+});
+
+test('a car has its road under it, also when that is planned from further ahead and beside the street', async () => {
+  const beside = 9;
+  let begins = 0;
+  const {scene} = await rideScene({
+    snapshot: () => {
+      const [, ...rest] = STREET;
+      const first: [number, number] = [north(begins).lat, CAR.lng + (begins && beside) / 82_500];
+      return snapshotOf({route: {geometry: [first, ...rest], approximate: false}});
+    },
+  });
+  scene.setRide(rideRecord());
+  await pass(100);
+  scene.position(fixAt(CAR, 0, {speed: 12}));
+  for (begins = 60; begins < 200; begins += 48) {
+    await pass(4000);
+    scene.position(fixAt({...north(begins - 12), lng: CAR.lng + beside / 82_500}, 0, {speed: 12}));
+    await pass(100);
+    const {distanceM} = nearestRoutePoint(scene.route.road, scene.car.pose ?? CAR);
+    expect(distanceM).toBeLessThan(1);
+  }
 });
 
 describe('a snapshot', () => {

@@ -217,6 +217,7 @@ export class RideFeed {
       age: (now - time) / 1000,
       drawn: car.pose,
     });
+    this.#reachBack();
     const display = kept?.pose ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
     const {duration} = poseTransitionTiming({
       elapsedMs: last ? time - last : Number.NaN,
@@ -242,6 +243,14 @@ export class RideFeed {
     this.updateNavigation(exact ? remaining : undefined);
     if (changed) composition.settle();
     if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
+  }
+
+  /** A road is planned from where the service has seen the car, which may be drawn a good way before it. */
+  #reachBack(): void {
+    const {car, route} = this.#scene;
+    if (!car.pose || this.#isParked || route.isUnder(car.pose)) return;
+    const road = this.#keeper.withWayTo(route.coordinates, car.pose);
+    if (road) route.present(road);
   }
 
   /** Nothing is left for the car to drive: the road of a ride that waits is the passenger's trip. */
@@ -320,6 +329,7 @@ export class RideFeed {
     route.setRoute(geometry, {approximate, reveal});
     scene.found.noteRoad();
     if (route.coordinates !== before && this.position) {
+      this.#reachBack();
       composition.updateCameraContext({...this.position, ...scene.car.targetPose});
       this.#alignLater(before.length === 0);
     }

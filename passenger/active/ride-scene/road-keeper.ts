@@ -1,6 +1,6 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {Drive} from '../map-scene/vehicle-motion.ts';
-import {lengthOf, shortestAngle} from '../route/geometry.ts';
+import {BEHIND, lengthOf, shortestAngle} from '../route/geometry.ts';
 import type {LngLat, VehiclePose} from '../types.ts';
 import {CarWay, nearest} from './car-way.ts';
 import {BESIDE, type Seen, Whereabouts} from './whereabouts.ts';
@@ -123,6 +123,14 @@ export class RoadKeeper {
     const measured = Math.max(along, Math.min(begins, along + LATER)) - this.#along;
     const next = this.#follow(way, step, measured, pose);
     return next && {pose: next, drive: this.#drive(drawn && this.#pathFrom(drawn, way))};
+  }
+
+  /** A road with the way to it from where the car is drawn; null for a car that is not on its way there. */
+  withWayTo(road: Road, drawn: VehiclePose): Road | null {
+    if (!this.#pose) return null;
+    const way = road === this.#road ? this.#way : this.#way?.onto(road, this.#along)?.way;
+    const from = way ? placeOf(way, drawn, this.#along) : null;
+    return way && from !== null ? way.between(Math.max(way.start, from - BEHIND), way.end) : null;
   }
 
   #drive(path: Road | null): Drive | null {

@@ -242,6 +242,9 @@ const isRoute = (route: unknown): route is Route =>
       Math.abs(point[1]) < 85,
   );
 
+/** m of road that are drawn behind the car: the ribbon fades over 42. */
+export const BEHIND = 44;
+
 /**
  * A new route usually starts at the newest fix, ahead of the car that still glides there. This puts the stretch of
  * the old road that the car is on in front of it, for drawing only, and only where the new route provably goes on
@@ -263,8 +266,7 @@ export function retainRoutePresentation(previous: Route, next: Route, pose: LatL
   if (!(ahead > 0.01 && ahead <= Math.min(650, Math.max(60, 3 * direct)))) return next;
   if (!continuesAlong(previous, lengths, join.index, joinAt, next)) return next;
 
-  // The ribbon fades over 42 m behind the car.
-  const start = Math.max(0, carAt - 44);
+  const start = Math.max(0, carAt - BEHIND);
   let vertex = 1;
   while (vertex < previous.length - 1 && at(lengths, vertex) < start) vertex++;
   const segment = at(lengths, vertex) - at(lengths, vertex - 1);

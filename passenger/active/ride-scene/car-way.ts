@@ -16,7 +16,7 @@ const REMEMBERED = 1000; // m of way behind the newest road
 const SAME = 3; // m; two roads run through one place
 const SIDE_STREET = 60; // m
 /** Of a road that begins wherever the service has seen the car: how long that piece is, and how far beside the street, m. */
-const BEGINS = {metres: 100, beside: 35};
+const BEGINS = {metres: 100, beside: 55};
 const ON_IT = 0.2; // m by which one place on a way may be nearer than another
 const STREET = 8; // m; two roads run along one street
 const SLANT = 10; // m along the street for each one to its side

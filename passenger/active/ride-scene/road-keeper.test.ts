@@ -45,6 +45,7 @@ const first = (fix: Fix, road = ROAD) => drive([fix], {road})[0];
 
 test.each([
   ['beside its road, as far as receivers err', next(at(-28, 130)), [0, 130, 0]],
+  ['beside its road, as far as its own phone says that it errs', next({...at(-60, 130), accuracy: 45}), [0, 130, 0]],
   ['too far ahead for its speed: half the way there', next(at(0, 150)), [0, 140, 0]],
   ['less than a metre ahead', next(at(0, 100.7), {speed: 1, gap: 0.7}), [0, 101, 0]],
   ['behind it: on, but slowly', next(at(0, 90)), [0, 110, 0]],
@@ -80,6 +81,7 @@ test('a car that comes from streets before its way drives over the beginning, al
 
 test.each([
   ['wherever the phone sees the car', (north: number) => [at(9, north), at(0, north + 1)]],
+  ['far beside it between high houses', (north: number) => [at(45, north), at(0, north + 1)]],
   ['in the street beside', (north: number) => [at(20, north), at(20, north + 30), at(0, north + 30)]],
   ['along the other side of the same street', (north: number) => [at(4, north), at(4, 190)]],
 ])('a road that is planned anew at each position, and begins %s, hardly turns the car', (_, begins) => {

@@ -6,6 +6,9 @@ import type {CarWay, Pass} from './car-way.ts';
 /** m from a road within which a position still means that road: receivers err by as much between houses. */
 export const BESIDE = 35;
 
+/** What a phone calls its accuracy holds for two positions of three: how far the others may lie, and at most, m. */
+const ERRS = {times: 1.5, most: 70};
+
 const ERROR = 12; // m that a position is usually off
 const FASTEST = 45; // m/s
 
@@ -74,7 +77,7 @@ export class Whereabouts {
         : Math.min(...known.map(guess => guess.against + driven(along - guess.along, moved, silent)));
 
     const passes = way
-      .passes(fix, BESIDE)
+      .passes(fix, Math.max(BESIDE, Math.min(ERRS.times * (fix.accuracy ?? 0), ERRS.most)))
       .map(pass => ({along: pass.along, against: misses(pass, fix), before: false}));
     const waits = near === begins && begins === way.start; // nothing is known of the streets before
     const guesses = [...passes, ...(waits ? liesBefore(way, fix) : [])]

@@ -114,8 +114,12 @@ export class JourneyRoute {
     if (drawn !== this.coordinates) this.#present(drawn);
   }
 
-  isUnder(car: LatLng): boolean {
-    return nearestRoutePoint(this.road, car).distanceM <= ON_IT;
+  /** The drawn road begins on a way, and has reached the car on it. */
+  follows(way: readonly LngLat[], car: LatLng): boolean {
+    const [lng, lat] = this.road[0] ?? [Number.NaN, Number.NaN];
+    return [nearestRoutePoint(this.road, car), nearestRoutePoint(way, {lng, lat})].every(
+      ({distanceM}) => distanceM <= ON_IT,
+    );
   }
 
   /** Draws the route with the way that leads to it. */

@@ -138,25 +138,25 @@ test('a trip begins where the car waits, whatever its first position says before
   expect(scene.car.pose).toEqual({lat: expect.closeTo(lat, 7), lng, heading: expect.closeTo(0, 5)});
 });
 
-test('a car has its road under it, also when that is planned from further ahead and beside the street', async () => {
-  const beside = 9;
-  let begins = 0;
-  const {scene} = await rideScene({
+test('a road that begins ahead of the car and beside its street is drawn from the car on, and adds no turn', async () => {
+  const beside = (metres: number) => ({...north(metres), lng: CAR.lng + 13 / 82_500});
+  let begins = CAR;
+  const {scene, heard} = await rideScene({
     snapshot: () => {
-      const [, ...rest] = STREET;
-      const first: [number, number] = [north(begins).lat, CAR.lng + (begins && beside) / 82_500];
-      return snapshotOf({route: {geometry: [first, ...rest], approximate: false}});
+      const geometry = [[begins.lat, begins.lng], ...STREET.slice(1)] as [number, number][];
+      return snapshotOf({status: 'in_progress', route: {geometry, approximate: false}});
     },
   });
-  scene.setRide(rideRecord());
+  scene.setRide(rideRecord({status: 'in_progress'}));
   await pass(100);
   scene.position(fixAt(CAR, 0, {speed: 12}));
-  for (begins = 60; begins < 200; begins += 48) {
+  for (let metres = 60; metres <= 290; metres += 46) {
+    begins = beside(metres);
     await pass(4000);
-    scene.position(fixAt({...north(begins - 12), lng: CAR.lng + beside / 82_500}, 0, {speed: 12}));
+    scene.position(fixAt(beside(metres - 12), 0, {speed: 12}));
     await pass(100);
-    const {distanceM} = nearestRoutePoint(scene.route.road, scene.car.pose ?? CAR);
-    expect(distanceM).toBeLessThan(1);
+    expect(nearestRoutePoint(scene.route.road, scene.car.pose ?? CAR).distanceM).toBeLessThan(1);
+    expect(heard('turn').at(-1)).toEqual([expect.objectContaining({direction: 'straight'})]);
   }
 });
 

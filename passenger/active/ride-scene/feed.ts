@@ -245,12 +245,11 @@ export class RideFeed {
     if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
-  /** A road is planned from where the service has seen the car, which may be drawn a good way before it. */
+  /** A road is planned from where the service has seen the car: beside its street, or a good way ahead of where it is drawn. */
   #reachBack(): void {
     const {car, route} = this.#scene;
-    if (!car.pose || this.#isParked || route.isUnder(car.pose)) return;
-    const road = this.#keeper.withWayTo(route.coordinates, car.pose);
-    if (road) route.present(road);
+    const way = car.pose && !this.#isParked ? this.#keeper.withWayTo(route.coordinates, car.pose) : null;
+    if (way && car.pose && !route.follows(way, car.pose)) route.present(way);
   }
 
   /** Nothing is left for the car to drive: the road of a ride that waits is the passenger's trip. */
@@ -380,7 +379,7 @@ export class RideFeed {
     }
     this.#guide(
       passengerRouteGuidance({
-        remaining: remaining ?? splitRoute(this.#scene.route.coordinates, position).remaining,
+        remaining: remaining ?? splitRoute(this.#scene.route.road, position).remaining,
         position,
         ageMs: Math.max(0, serviceNow() - this.#lastTime), // the service's clock may be a little ahead
         status: ride.status,

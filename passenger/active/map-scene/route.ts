@@ -19,7 +19,6 @@ const NO_ROAD = 'Пътният маршрут временно не е дост
 
 const FRESH_FIX = 15_000; // ms; an older one does not prove the road behind the car
 const BESIDE = 35; // m; so far from its road a receiver may see the car
-const ON_IT = 1; // m
 const REVEAL = {draw: 600, fade: 150}; // ms; drawing follows the length of the page's scene changes
 const FIT_WITHIN = 34; // ms; two frames after a reveal its framing still belongs to it
 
@@ -112,14 +111,6 @@ export class JourneyRoute {
     if (!(distanceM <= BESIDE)) return;
     const drawn = retainRoutePresentation(planned, this.coordinates, {lng: point[0], lat: point[1]});
     if (drawn !== this.coordinates) this.#present(drawn);
-  }
-
-  /** The drawn road begins on a way, and has reached the car on it. */
-  follows(way: readonly LngLat[], car: LatLng): boolean {
-    const [lng, lat] = this.road[0] ?? [Number.NaN, Number.NaN];
-    return [nearestRoutePoint(this.road, car), nearestRoutePoint(way, {lng, lat})].every(
-      ({distanceM}) => distanceM <= ON_IT,
-    );
   }
 
   /** Draws the route with the way that leads to it. */

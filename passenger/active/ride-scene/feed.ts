@@ -248,8 +248,8 @@ export class RideFeed {
   /** A road is planned from where the service has seen the car: beside its street, or a good way ahead of where it is drawn. */
   #reachBack(): void {
     const {car, route} = this.#scene;
-    const way = car.pose && !this.#isParked ? this.#keeper.withWayTo(route.coordinates, car.pose) : null;
-    if (way && car.pose && !route.follows(way, car.pose)) route.present(way);
+    const road = car.pose && !this.#isParked && this.#keeper.reachBack(route.coordinates, route.road, car.pose);
+    if (road) route.present(road);
   }
 
   /** Nothing is left for the car to drive: the road of a ride that waits is the passenger's trip. */

@@ -1,6 +1,6 @@
 import {metresApart} from '../../../shared/ground.ts';
 import type {Drive} from '../map-scene/vehicle-motion.ts';
-import {BEHIND, lengthOf, shortestAngle} from '../route/geometry.ts';
+import {BEHIND, lengthOf, nearestRoutePoint, shortestAngle} from '../route/geometry.ts';
 import type {LngLat, VehiclePose} from '../types.ts';
 import {CarWay, nearest} from './car-way.ts';
 import {BESIDE, type Seen, Whereabouts} from './whereabouts.ts';
@@ -19,6 +19,7 @@ const ARRIVES = {seconds: 5, metres: 50};
 const ROUND_A_CORNER = 90; // m
 const LATER = 25; // m that the service may have seen the car further on than its phone tells
 const DRAWN = 3; // m; the car is seen on its way
+const SHOWN = 1; // m; its way has a road drawn on it
 /** How much way the car is seen to drive at once: so many metres, or seconds at its speed. */
 const CATCHES_UP = {metres: 250, seconds: 10};
 
@@ -125,12 +126,18 @@ export class RoadKeeper {
     return next && {pose: next, drive: this.#drive(drawn && this.#pathFrom(drawn, way))};
   }
 
-  /** A road with the way to it from where the car is drawn; null for a car that is not on its way there. */
-  withWayTo(road: Road, drawn: VehiclePose): Road | null {
-    if (!this.#pose) return null;
-    const way = road === this.#road ? this.#way : this.#way?.onto(road, this.#along)?.way;
-    const from = way ? placeOf(way, drawn, this.#along) : null;
-    return way && from !== null ? way.between(Math.max(way.start, from - BEHIND), way.end) : null;
+  /**
+   * A road with the way to it, from a little behind where the car is drawn. Null for a car that is not on its way there, and
+   * where the road that is shown already leads from the way to the car and on.
+   */
+  reachBack(road: Road, shown: Road, drawn: VehiclePose): Road | null {
+    const way = road === this.#road ? this.#way : (this.#way?.onto(road, this.#along)?.way ?? null);
+    const from = way && this.#pose ? placeOf(way, drawn, this.#along) : null;
+    if (!way || from === null) return null;
+    const [first] = shown;
+    const begins = first && way.passes({lng: first[0], lat: first[1]}, SHOWN).length > 0;
+    if (begins && nearestRoutePoint(shown, drawn).distanceM <= SHOWN) return null;
+    return way.between(Math.max(way.start, from - BEHIND), way.end);
   }
 
   #drive(path: Road | null): Drive | null {

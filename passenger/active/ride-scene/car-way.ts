@@ -115,7 +115,11 @@ export class CarWay {
    */
   onto(planned: Route, near: number): Join | null {
     const road = this.#joining(planned);
-    const join = this.#isEndedBy(road) ?? this.#changesTo(road, near) ?? this.#leavesFor(road, near);
+    const join =
+      this.#isEndedBy(road) ??
+      this.#isEndedBy(this.#fromItsFoot(planned)) ??
+      this.#changesTo(road, near) ??
+      this.#leavesFor(road, near);
     const skipped = lengthOf(planned) - lengthOf(road);
     return join && {way: join.way, begins: Math.max(join.way.start, join.begins - skipped)};
   }
@@ -129,6 +133,14 @@ export class CarWay {
     const joins = distances.findIndex(distance => distance < least + ON_IT);
     const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
     return least > SAME || strays ? road : road.slice(joins);
+  }
+
+  /** A road whose first leg leads straight from beside the street to its next corner. */
+  #fromItsFoot(road: Route): Route {
+    const [first, ...rest] = road;
+    if (!first || rest.length === 0) return road;
+    const {distanceM, point} = nearestRoutePoint(this.#points, place(first));
+    return distanceM <= BEGINS.beside ? [point, ...rest] : road;
   }
 
   #isEndedBy(road: Route): Join | null {

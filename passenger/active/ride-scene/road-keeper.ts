@@ -131,8 +131,9 @@ export class RoadKeeper {
    * where the road that is shown already leads from the way to the car and on.
    */
   reachBack(road: Road, shown: Road, drawn: VehiclePose): Road | null {
-    const way = road === this.#road ? this.#way : (this.#way?.onto(road, this.#along)?.way ?? null);
-    const from = way && this.#pose ? placeOf(way, drawn, this.#along) : null;
+    if (!this.#pose || lengthOf(road) < PLACE) return null;
+    const way = road === this.#road ? this.#way : this.#way?.onto(road, this.#along)?.way;
+    const from = way ? placeOf(way, drawn, this.#along) : null;
     if (!way || from === null) return null;
     const [first] = shown;
     const begins = first && way.passes({lng: first[0], lat: first[1]}, SHOWN).length > 0;

@@ -22,6 +22,13 @@ const BESIDE = 35; // m; so far from its road a receiver may see the car
 const REVEAL = {draw: 600, fade: 150}; // ms; drawing follows the length of the page's scene changes
 const FIT_WITHIN = 34; // ms; two frames after a reveal its framing still belongs to it
 
+interface RouteWishes {
+  approximate?: boolean;
+  reveal?: boolean;
+  /** The route with the way that leads to it, where what would be shown of it does not begin at the car. */
+  wayTo?: (route: readonly LngLat[], shown: readonly LngLat[]) => readonly LngLat[] | null;
+}
+
 interface RevealFit {
   at: number;
   duration: number;
@@ -40,7 +47,7 @@ export class JourneyRoute {
   /** The car's fixes have grown old: the road behind it proves nothing. */
   presentationStale = false;
 
-  /** The route with a stretch of the old road in front, on which the drawn car still is. */
+  /** The route with the road in front on which the drawn car still is. */
   #presentationRoute: readonly LngLat[] | null = null;
   /** The last road that there was: while another is being planned, there is none. */
   #before: readonly LngLat[] = [];
@@ -82,14 +89,16 @@ export class JourneyRoute {
 
   setRoute(
     geometry: readonly LatLngPair[] | null = [],
-    {approximate = false, reveal = false}: {approximate?: boolean; reveal?: boolean} = {},
+    {approximate = false, reveal = false, wayTo}: RouteWishes = {},
   ): void {
     const scene = this.#scene;
     if (scene.destroyed) return;
     const next = approximate ? [] : routeCoordinates(geometry);
     if (!sameRoad(next, this.coordinates)) {
       if (this.road.length > 0) this.#before = this.road;
-      const drawn = this.#provesRoadBehind() ? retainRoutePresentation(this.#before, next, scene.car.pose) : next;
+      const proven = this.#provesRoadBehind();
+      const kept = proven ? retainRoutePresentation(this.#before, next, scene.car.pose) : next;
+      const drawn = (proven && wayTo?.(next, kept)) || kept;
       this.#presentationRoute = drawn === next || sameRoad(drawn, next) ? null : drawn;
       this.coordinates = next;
       this.routeRevision++;
@@ -113,7 +122,7 @@ export class JourneyRoute {
     if (drawn !== this.coordinates) this.#present(drawn);
   }
 
-  /** Draws the route with the way that leads to it. */
+  /** Draws the route with the way that leads to it, as long as the car has been heard of lately. */
   present(road: readonly LngLat[]): void {
     if (this.#provesRoadBehind()) this.#present(road);
   }

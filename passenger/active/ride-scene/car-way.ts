@@ -114,33 +114,32 @@ export class CarWay {
    * into which the car has turned. Null for a road that is elsewhere.
    */
   onto(planned: Route, near: number): Join | null {
-    const road = this.#joining(planned);
-    const join =
-      this.#isEndedBy(road) ??
-      this.#isEndedBy(this.#fromItsFoot(planned)) ??
-      this.#changesTo(road, near) ??
-      this.#leavesFor(road, near);
+    const road = this.#joining(planned, near);
+    const join = this.#isEndedBy(road) ?? this.#changesTo(road, near) ?? this.#leavesFor(road, near);
     const skipped = lengthOf(planned) - lengthOf(road);
     return join && {way: join.way, begins: Math.max(join.way.start, join.begins - skipped)};
   }
 
-  /** The road from where it has come to this way; all of one that leads elsewhere. */
-  #joining(road: Route): Route {
-    const lengths = cumulativeLengths(road);
-    const first = road.slice(0, -1).filter((_, i) => (lengths[i] ?? 0) <= BEGINS.metres);
+  /** The road from where it runs along this way, or has come to it; all of one that leads elsewhere. */
+  #joining(road: Route, near: number): Route {
+    const next = new CarWay(road);
+    const first = road.slice(0, -1).filter((_, i) => next.#along(i) <= BEGINS.metres);
     const distances = first.map(point => nearestRoutePoint(this.#points, place(point)).distanceM);
     const least = Math.min(...distances);
-    const joins = distances.findIndex(distance => distance < least + ON_IT);
+    const along = first.findIndex((_, i) => this.#beside(next.at(next.#along(i) + EDGE), near) !== null);
+    const joins = along < 0 ? distances.findIndex(distance => distance < least + ON_IT) : along;
     const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
-    return least > SAME || strays ? road : road.slice(joins);
+    const elsewhere = (along < 0 && least > SAME) || strays;
+    return this.#fromItsFoot(elsewhere ? road : road.slice(joins));
   }
 
   /** A road whose first leg leads straight from beside the street to its next corner. */
   #fromItsFoot(road: Route): Route {
-    const [first, ...rest] = road;
-    if (!first || rest.length === 0) return road;
+    const [first, corner, ...rest] = road;
+    if (!first || !corner) return road;
     const {distanceM, point} = nearestRoutePoint(this.#points, place(first));
-    return distanceM <= BEGINS.beside ? [point, ...rest] : road;
+    const joins = distanceM <= BEGINS.beside && nearestRoutePoint(this.#points, place(corner)).distanceM <= STREET;
+    return joins ? [point, corner, ...rest] : road;
   }
 
   #isEndedBy(road: Route): Join | null {

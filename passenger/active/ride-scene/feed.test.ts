@@ -156,6 +156,7 @@ test('a road that begins ahead of the car and beside its street is drawn from th
     scene.position(fixAt(beside(metres - 12), 0, {speed: 12}));
     await pass(100);
     expect(nearestRoutePoint(scene.route.road, scene.car.pose ?? CAR).distanceM).toBeLessThan(1);
+    for (const [lng] of scene.route.road) expect(lng).toBeCloseTo(CAR.lng, 6);
     expect(heard('turn').at(-1)).toEqual([expect.objectContaining({direction: 'straight'})]);
   }
 });

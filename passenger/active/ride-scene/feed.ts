@@ -217,7 +217,6 @@ export class RideFeed {
       age: (now - time) / 1000,
       drawn: car.pose,
     });
-    this.#reachBack();
     const display = kept?.pose ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
     const {duration} = poseTransitionTiming({
       elapsedMs: last ? time - last : Number.NaN,
@@ -230,6 +229,7 @@ export class RideFeed {
 
     this.position = {...fix};
     scene.setPose({...fix, ts: time}, false, display, kept?.drive);
+    this.#reachBack();
     this.#scheduleExpiry(time);
 
     scene.approach.observe(fix);
@@ -245,10 +245,18 @@ export class RideFeed {
     if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
-  /** A road is planned from where the service has seen the car: beside its street, or a good way ahead of where it is drawn. */
+  /**
+   * A road is planned from where the service has seen the car: beside its street, or a good way ahead of where it is drawn.
+   * Null where the road that is shown leads there already.
+   */
+  #wayTo(road: readonly LngLat[], shown: readonly LngLat[]): readonly LngLat[] | null {
+    const {pose} = this.#scene.car;
+    return pose && this.ride?.status !== 'waiting' ? this.#keeper.reachBack(road, shown, pose) : null;
+  }
+
   #reachBack(): void {
-    const {car, route} = this.#scene;
-    const road = car.pose && !this.#isParked && this.#keeper.reachBack(route.coordinates, route.road, car.pose);
+    const {route} = this.#scene;
+    const road = this.#wayTo(route.coordinates, route.road);
     if (road) route.present(road);
   }
 
@@ -325,10 +333,9 @@ export class RideFeed {
     if (scene.destroyed) return;
     const before = route.coordinates;
     this.#approximate = approximate;
-    route.setRoute(geometry, {approximate, reveal});
+    route.setRoute(geometry, {approximate, reveal, wayTo: (road, shown) => this.#wayTo(road, shown)});
     scene.found.noteRoad();
     if (route.coordinates !== before && this.position) {
-      this.#reachBack();
       composition.updateCameraContext({...this.position, ...scene.car.targetPose});
       this.#alignLater(before.length === 0);
     }
@@ -377,9 +384,11 @@ export class RideFeed {
       this.#guide(null);
       return;
     }
+    const {route, car} = this.#scene;
+    const ahead = splitRoute(route.road, car.pose).remaining; // the position may lie beside a street that has been driven
     this.#guide(
       passengerRouteGuidance({
-        remaining: remaining ?? splitRoute(this.#scene.route.road, position).remaining,
+        remaining: remaining ?? splitRoute(ahead, position).remaining,
         position,
         ageMs: Math.max(0, serviceNow() - this.#lastTime), // the service's clock may be a little ahead
         status: ride.status,
@@ -422,7 +431,9 @@ export class RideFeed {
 
   /** The passenger looks at the map again: what it has may have grown old meanwhile. */
   catchUp(): void {
-    if (this.#scene.isVisible() && steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
+    if (!this.#scene.isVisible()) return;
+    this.#reachBack();
+    if (steadyNow() - this.#askedAt >= ASK_EVERY) void this.refresh();
   }
 
   #apply(snapshot: NavigationSnapshot, {id}: RideRecord): void {

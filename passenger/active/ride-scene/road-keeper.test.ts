@@ -82,6 +82,8 @@ test('a car that comes from streets before its way drives over the beginning, al
 test.each([
   ['wherever the phone sees the car', (north: number) => [at(9, north), at(0, north + 1)]],
   ['far beside it between high houses', (north: number) => [at(45, north), at(0, north + 1)]],
+  ['as roads do that leave out points', (north: number) => [at(9, north), at(4.5, north + 5)]],
+  ['far beside it, straight to the corner', (north: number) => [at(25, north)]],
   ['in the street beside', (north: number) => [at(20, north), at(20, north + 30), at(0, north + 30)]],
   ['along the other side of the same street', (north: number) => [at(4, north), at(4, 190)]],
 ])('a road that is planned anew at each position, and begins %s, hardly turns the car', (_, begins) => {

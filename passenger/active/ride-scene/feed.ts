@@ -210,6 +210,7 @@ export class RideFeed {
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder;
+    if (ride.status === 'in_progress') this.#keeper.expect(routeCoordinates(ride.route_geometry));
     const kept = this.#keeper.next({
       road: this.#isParked ? this.#tripFrom(fix) : this.#keeper.keeps ? route.coordinates : road,
       fix,
@@ -250,8 +251,9 @@ export class RideFeed {
    * Null where the road that is shown leads there already.
    */
   #wayTo(road: readonly LngLat[], shown: readonly LngLat[]): readonly LngLat[] | null {
-    const {pose} = this.#scene.car;
-    return pose && this.ride?.status !== 'waiting' ? this.#keeper.reachBack(road, shown, pose) : null;
+    const {pose, targetPose} = this.#scene.car;
+    const drawn = pose ?? targetPose; // the first one is painted in the next frame
+    return drawn && this.ride?.status !== 'waiting' ? this.#keeper.reachBack(road, shown, drawn) : null;
   }
 
   #reachBack(): void {

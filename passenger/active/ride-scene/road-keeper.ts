@@ -96,6 +96,11 @@ export class RoadKeeper {
     this.#leave();
   }
 
+  /** What the passenger's trip was planned to be: on which streets its newest road runs, though that may begin beside them. */
+  expect(trip: Road): void {
+    if (!this.#way && lengthOf(trip) >= PLACE) this.#way = new CarWay(trip);
+  }
+
   /** Null for a car that has left its way, drives back on it, or has not reached it. */
   next({road, ...step}: Step): Kept | null {
     if (road !== this.#road && lengthOf(road) >= PLACE) this.#plan(road);

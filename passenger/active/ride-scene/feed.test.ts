@@ -138,17 +138,22 @@ test('a trip begins where the car waits, whatever its first position says before
   expect(scene.car.pose).toEqual({lat: expect.closeTo(lat, 7), lng, heading: expect.closeTo(0, 5)});
 });
 
-test.each([0, 1000])('a page that is opened during the ride shows the car on its street, with its road %i ms later', async late => {
-  const fix = fixAt({...north(100), lng: CAR.lng + 10 / 82_500});
-  const geometry: [number, number][] = [[fix.lat, fix.lng], ...STREET.slice(1)];
-  const snapshot = snapshotOf({status: 'in_progress', route: {geometry, approximate: false}, position: fix});
-  const {scene} = await rideScene({snapshot: () => new Promise(resolve => setTimeout(() => resolve(snapshot), late))});
-  scene.setRide(rideRecord({status: 'in_progress', route_geometry: STREET}));
-  if (late > 0) scene.position(fix);
-  await pass(late + 2000);
-  expect(scene.car.pose?.lng).toBeCloseTo(CAR.lng, 6);
-  for (const [lng] of scene.route.road) expect(lng).toBeCloseTo(CAR.lng, 6);
-});
+test.each([0, 1000])(
+  'a page that is opened during the ride shows the car on its street, with its road %i ms later',
+  async late => {
+    const fix = fixAt({...north(100), lng: CAR.lng + 10 / 82_500});
+    const geometry: [number, number][] = [[fix.lat, fix.lng], ...STREET.slice(1)];
+    const snapshot = snapshotOf({status: 'in_progress', route: {geometry, approximate: false}, position: fix});
+    const {scene} = await rideScene({
+      snapshot: () => new Promise(resolve => setTimeout(() => resolve(snapshot), late)),
+    });
+    scene.setRide(rideRecord({status: 'in_progress', route_geometry: STREET}));
+    if (late > 0) scene.position(fix);
+    await pass(late + 2000);
+    expect(scene.car.pose?.lng).toBeCloseTo(CAR.lng, 6);
+    for (const [lng] of scene.route.road) expect(lng).toBeCloseTo(CAR.lng, 6);
+  },
+);
 
 test('a road that begins ahead of the car and beside its street is drawn from the car on, and adds no turn', async () => {
   const beside = (metres: number) => ({...north(metres), lng: CAR.lng + 13 / 82_500});

@@ -20,9 +20,6 @@ interface JourneyFixtures {
   signIn: (page: Page, phone?: string) => Promise<SessionGrant>;
 }
 
-/** Of a map whose shadows take over 10 s, which then keeps its plain ones: a busy machine may need as long. */
-const TOO_SLOW = 'Ground shadow preparation timed out';
-
 let passengers = 0;
 
 /** Each worker of the test runner has a service of its own, so journeys never meet each other's passengers. */
@@ -71,8 +68,7 @@ export const test = base.extend<JourneyFixtures, {service: RunningService}>({
     async ({page}, use) => {
       const problems: string[] = [];
       page.on('console', message => {
-        const isProblem = message.type() === 'error' || message.type() === 'warning';
-        if (isProblem && !message.text().includes(TOO_SLOW)) problems.push(message.text());
+        if (message.type() === 'error' || message.type() === 'warning') problems.push(message.text());
       });
       page.on('pageerror', error => problems.push(String(error)));
       await use(problems);

@@ -210,7 +210,9 @@ export class RideFeed {
     const previous = last && time - last <= CONTINUES ? car.targetPose : null;
     const gap = last ? (time - last) / 1000 : 0;
     const road = this.#roadUnder;
-    if (ride.status === 'in_progress') this.#keeper.expect(routeCoordinates(ride.route_geometry));
+    if (ride.status === 'in_progress' && !this.#keeper.keeps) {
+      this.#keeper.expect(routeCoordinates(ride.route_geometry));
+    }
     const kept = this.#keeper.next({
       road: this.#isParked ? this.#tripFrom(fix) : this.#keeper.keeps ? route.coordinates : road,
       fix,

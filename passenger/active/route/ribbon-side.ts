@@ -22,3 +22,9 @@ export function ribbonSide(before: Direction, after: Direction): Direction {
   const stretch = Math.min(1.5, 1 / Math.max(0.1, cosine)) / length;
   return [x * stretch, y * stretch];
 }
+
+const FOLD = Math.cos((110 * Math.PI) / 180);
+
+/** Whether a line turns back so sharply that one strip through its corner would narrow to nothing. */
+export const foldsBack = (before: Direction, after: Direction): boolean =>
+  before[0] * after[0] + before[1] * after[1] < FOLD;

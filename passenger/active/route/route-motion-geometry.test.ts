@@ -208,7 +208,33 @@ describe('mesh', () => {
       return Math.hypot(b?.[3] ?? 0, b?.[4] ?? 0);
     };
     expect(reach([0, 0], [5, 0], [5, 5])).toBeCloseTo(Math.SQRT2, 5);
-    expect(reach([0, 0], [5, 0], [0, 1])).toBeCloseTo(1.5, 5);
+    expect(reach([0, 0], [5, 0], [4, 4])).toBeCloseTo(1.5, 5);
     expect(reach([0, 0], [5, 0], [0, 0])).toBeCloseTo(1, 5);
+  });
+
+  test.each([
+    [0, 0],
+    [0, 8],
+    [10, -70],
+  ])('both streets keep their width where the route turns round for %f, %f', (x, y) => {
+    const mesh = vertices(
+      routeMotionVertices(
+        run([
+          [0, 0],
+          [200, 0],
+          [x, y],
+        ]),
+      ),
+    );
+    const length = Math.hypot(x - 200, y);
+    const across = (metres: number, [east, south]: [number, number]) =>
+      mesh
+        .filter(vertex => vertex[5] === metres && vertex[7] === 0)
+        .map(([, , , dx = 0, dy = 0]) => Math.abs(dx * south - dy * east));
+    expect(mesh.filter(([, , , , , , , cap]) => cap !== 0)).toHaveLength(9);
+    // The first three are the corners of the street that ends there, and then come its round end and the next one's.
+    const there = across(200, [1, 0]);
+    const back = across(200, [(x - 200) / length, y / length]);
+    expect([...there.slice(0, 3), ...back.slice(-3)].every(width => Math.abs(width - 1) < 1e-6)).toBe(true);
   });
 });

@@ -1,6 +1,6 @@
 import {toLocalMetres} from '../layer/local-metre-frame.ts';
 import type {LatLng, LngLat} from '../types.ts';
-import {type Direction, directionOf, ribbonSide} from './ribbon-side.ts';
+import {type Direction, directionOf, foldsBack, ribbonSide} from './ribbon-side.ts';
 import {cornerTrim} from './route-presentation.ts';
 
 /*
@@ -179,8 +179,8 @@ function trimAt(a: PathPoint, b: PathPoint, c: PathPoint, isFirst: boolean, isLa
 export function routeMotionVertices(path: MotionRun, partitions?: readonly MotionRun[] | null): Float32Array {
   const end = path.at(-1);
   if (!end || path.length < 2) return new Float32Array();
-  const runs = joinedRuns(partitions?.length ? partitions : [path]);
-  const segments = runs.reduce((sum, run) => sum + run.length - 1, 0);
+  const runs = joinedRuns(partitions?.length ? partitions : [path]).flatMap(unfolded);
+  const segments = runs.reduce((sum, {points}) => sum + points.length - 1, 0);
   const vertices = new Float32Array((segments + 2 * runs.length) * 6 * STRIDE);
   let length = 0;
 
@@ -198,7 +198,7 @@ export function routeMotionVertices(path: MotionRun, partitions?: readonly Motio
     vertex(point, side, 1);
   };
 
-  for (const run of runs) {
+  for (const {points: run, folds} of runs) {
     const ways = run.slice(1).map((point, i) => directionOf(run[i] as PathPoint, point));
     const way = (i: number) => ways[Math.min(ways.length - 1, Math.max(0, i))] as Direction;
     const sides = run.map((_, i) => ribbonSide(way(i - 1), way(i)));
@@ -215,7 +215,7 @@ export function routeMotionVertices(path: MotionRun, partitions?: readonly Motio
     const first = run[0] as PathPoint;
     const last = run.at(-1) as PathPoint;
     if (first[3] <= SAME) roundEnd(first, sides[0] as Direction, -1, way(0));
-    if (Math.abs(last[3] - end[3]) <= SAME) roundEnd(last, sides.at(-1) as Direction, 1, way(run.length));
+    if (folds || Math.abs(last[3] - end[3]) <= SAME) roundEnd(last, sides.at(-1) as Direction, 1, way(run.length));
   }
   return vertices.slice(0, length);
 }
@@ -240,4 +240,16 @@ function joinedRuns(partitions: readonly MotionRun[]): PathPoint[][] {
     else runs.push([...run]);
   }
   return runs;
+}
+
+/** The run in pieces that end, round, wherever it turns back on itself. */
+function unfolded(run: MotionRun): {points: MotionRun; folds: boolean}[] {
+  const folds = run.flatMap((b, i) => {
+    const [a, c] = [run[i - 1], run[i + 1]];
+    return a && c && foldsBack(directionOf(a, b), directionOf(b, c)) ? [i] : [];
+  });
+  return [...folds, run.length - 1].map((end, piece) => ({
+    points: run.slice(folds[piece - 1] ?? 0, end + 1),
+    folds: piece < folds.length,
+  }));
 }

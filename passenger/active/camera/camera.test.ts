@@ -97,6 +97,7 @@ test.each([
   [{elapsedMs: 4000, immediate: true}, true, 0],
   [{elapsedMs: 4000, reducedMotion: true}, true, 0],
   [{elapsedMs: 20_000, path: 33}, true, 5000],
+  [{elapsedMs: 20_000, path: 170}, false, 0],
   [{elapsedMs: 2000, path: 231}, true, 7000],
   [{elapsedMs: 2000, path: 225, speed: 30}, true, 3000],
   [{elapsedMs: 1000, path: 39, speed: 39}, true, 1000],

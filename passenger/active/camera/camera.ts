@@ -183,6 +183,7 @@ export function passengerCameraTransition(action: CameraAction, reducedMotion = 
 
 /** How fast a car that has been out of touch is seen to drive to where it is: so many m/s, or times as fast as it drives itself. */
 const CHASE = {least: 33, times: 2.5};
+const LONGEST = 5000; // ms that a car glides from one fix to the next, unless it has further to drive
 
 /**
  * How long the car glides from one fix to the next: as long as the fixes lie apart, on every tier, so that a car
@@ -201,15 +202,16 @@ export function poseTransitionTiming({
   quality?: QualityTier;
   immediate?: boolean;
   reducedMotion?: boolean;
-  /** What the car drives there, m, where that is known: it does so also after a longer silence. */
+  /** What the car drives there, m, where that is known: after a longer silence it does so if it is soon there. */
   path?: number | null;
   /** At which it drives itself, m/s. */
   speed?: number | undefined;
 }): {interpolate: boolean; duration: number} {
-  const interpolate = hasPrevious && elapsedMs > 0 && (path !== null || elapsedMs <= 15_000);
-  const glides = interpolate && !immediate && !reducedMotion;
   const chase = (1000 * (path ?? 0)) / Math.max(CHASE.least, CHASE.times * speed);
-  return {interpolate, duration: glides ? Math.max(350, Math.min(5000, elapsedMs), chase) : 0};
+  const knownWay = path !== null && chase <= LONGEST;
+  const interpolate = hasPrevious && elapsedMs > 0 && (elapsedMs <= 15_000 || knownWay);
+  const glides = interpolate && !immediate && !reducedMotion;
+  return {interpolate, duration: glides ? Math.max(350, Math.min(LONGEST, elapsedMs), chase) : 0};
 }
 
 /** 0 standing to 1 at 22 m/s. */

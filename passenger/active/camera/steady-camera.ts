@@ -5,10 +5,11 @@ import {groundOffset, groundPoint, metreScale, onGround, seenFrom} from './groun
 
 /** How fast each part of the picture answers, 1/s; the larger the quicker. */
 const PACE = {
-  // Close behind the car the camera turns with it, or the house at the corner would come between.
-  near: {turn: 9, zoom: 2.6, tilt: 3, car: 4.5},
+  // Close behind the car the camera turns with it, or the house at the corner would come between. After the corner it comes
+  // closer again (`closer`) without haste: the next one would send it away at once.
+  near: {turn: 12, zoom: 2.6, closer: 1.6, tilt: 3, car: 4.5},
   // From above, a quick turn and its counter-turn pass unnoticed, as a car makes them around a block.
-  calm: {turn: 2.5, zoom: 1.2, tilt: 1.4, car: 4.5},
+  calm: {turn: 2, zoom: 1.2, closer: 1.2, tilt: 1.4, car: 4.5},
 };
 const LONGEST = 0.5; // s that one frame makes up for, however late it comes
 const JUMP = 25; // m that no car drives from one frame to the next
@@ -72,7 +73,8 @@ export class SteadyCamera {
     };
     const pace = calm ? PACE.calm : PACE.near;
     follow('bearing', pace.turn);
-    follow('zoom', pace.zoom);
+    const drives = before && metresApart(before, car) > 0;
+    follow('zoom', drives && to.zoom > from.zoom ? pace.closer : pace.zoom);
     follow('pitch', pace.tilt);
     follow('right', pace.car);
     follow('forward', pace.car);
@@ -91,7 +93,7 @@ export function looksAlike(one: CameraFrame, other: CameraFrame, car: LatLng): b
 function alike(one: Picture, other: Picture): boolean {
   return (
     Math.abs(wrappedDifference(one.bearing, other.bearing)) < 0.05 &&
-    Math.abs(one.zoom - other.zoom) < 0.001 &&
+    Math.abs(one.zoom - other.zoom) < 0.002 &&
     Math.abs(one.pitch - other.pitch) < 0.05 &&
     Math.hypot(one.right - other.right, one.forward - other.forward) < 0.3
   );

@@ -120,6 +120,23 @@ test('a road that is planned anew on the way neither stops the car nor delays it
   expect(moving.pose).toMatchObject(north(80));
 });
 
+test('a car turns at a corner picture by picture, also on a phone that draws five in a second', async () => {
+  const {scene, car: moving} = await car([{...START, heading: 0, ts: 1000}]);
+  const corner: LatLngPair = [north(20).lat, START.lng];
+  scene.setRoute([[START.lat, START.lng], corner, [corner[0], START.lng + 100 * METRE]]);
+  const slow = vi
+    .spyOn(window, 'requestAnimationFrame')
+    .mockImplementation(draw => Number(setTimeout(() => draw(performance.now()), 200)));
+  const headings: number[] = [];
+  vi.spyOn(scene, 'renderPose').mockImplementation(() => void headings.push(moving.pose?.heading ?? 0));
+  scene.setPose({lat: corner[0], lng: START.lng + 60 * METRE, heading: 90, ts: 2000});
+  await travelMs(moving);
+  slow.mockRestore();
+  expect(headings.at(-1)).toBe(90);
+  const turns = headings.map((heading, i) => heading - (headings[i - 1] ?? 0));
+  expect(Math.max(...turns)).toBeLessThan(25);
+});
+
 test('a hidden map takes the newest place and starts no frame', async () => {
   const {scene, car: moving, container} = await car([{...START, ts: 1000}]);
   scene.setPose({...north(30), ts: 5000});

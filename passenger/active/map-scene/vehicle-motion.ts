@@ -23,8 +23,8 @@ const ON_ROAD = 30; // m; further from the road than this, the car keeps its own
 /** The detailed car stands from here on. */
 const MODEL_ZOOM = {passenger: 16, other: 17};
 
-/** Degrees in a ms: a road that is planned anew in a corner must not turn the car on the spot. */
-const TURN = 0.24;
+/** Degrees that the car turns at most, in a ms and in a picture: it must not turn on the spot where its road is planned anew. */
+const TURN = {perMs: 0.24, atOnce: 24};
 
 /** ms between two paints of a car that moves; its last frame is always painted. */
 const PAINT = {lean: 32, low: 50};
@@ -197,7 +197,7 @@ export class VehicleMotion {
         started = Math.min(previous, deadline);
         along = alongRoad();
       }
-      const turn = Math.max(0, now - previous) * TURN;
+      const turn = Math.min(TURN.atOnce, Math.max(0, now - previous) * TURN.perMs);
       previous = now;
       const t = deadline > started ? Math.min(1, Math.max(0, (now - started) / (deadline - started))) : 1;
       // At the target itself: a rounding beside it, every further fix of a car that stands would move it again.

@@ -126,6 +126,24 @@ test('a car that waits round the corner is shown there, and not where the trip b
   expect(scene.car.pose).toMatchObject(CAR);
 });
 
+test.each([
+  ['on its way drives there', 'assigned', 20],
+  ['that waits is there at once', 'waiting', 60],
+] as const)('a car that nobody has heard of for a while and %s', async (_, status, within) => {
+  const {scene} = await rideScene({snapshot: () => snapshotOf({status})});
+  const ride = rideRecord({status: 'assigned', route_geometry: STREET});
+  scene.setRide(ride);
+  scene.position(fixAt(CAR, 0, {speed: 8}));
+  await pass(1000);
+  scene.setRide({...ride, status});
+  await pass(19_000);
+  scene.position(fixAt(north(60), 0, {speed: 0}));
+  await pass(100);
+  const {lat = 0} = scene.car.pose ?? {};
+  expect((lat - CAR.lat) * 111_320).toBeGreaterThan(within - 20);
+  expect((lat - CAR.lat) * 111_320).toBeLessThan(within + 1);
+});
+
 test('a trip begins where the car waits, whatever its first position says before the road is there', async () => {
   const {scene} = await rideScene({snapshot: () => new Promise(() => {})});
   scene.setRide(rideRecord({status: 'waiting', route_geometry: STREET}));

@@ -221,17 +221,19 @@ export class RideFeed {
       drawn: car.pose,
     });
     const display = kept?.pose ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
+    // The passenger looks for a taxi that waits: it stands there at once.
+    const drive = ride.status === 'waiting' && !previous ? null : (kept?.drive ?? null);
     const {duration} = poseTransitionTiming({
       elapsedMs: last ? time - last : Number.NaN,
       hasPrevious: car.pose !== null,
       reducedMotion: reduced(),
-      path: kept?.drive && lengthOf(kept.drive.path),
-      speed: kept?.drive?.speed,
+      path: drive && lengthOf(drive.path),
+      speed: drive?.speed,
     });
     const {remaining, changed} = composition.updateCameraContext({...fix, ...display}, {rendered: duration > 0});
 
     this.position = {...fix};
-    scene.setPose({...fix, ts: time}, false, display, kept?.drive);
+    scene.setPose({...fix, ts: time}, false, display, drive);
     this.#reachBack();
     this.#scheduleExpiry(time);
 

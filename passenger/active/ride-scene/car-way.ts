@@ -188,7 +188,18 @@ export class CarWay {
         this.passes(place(first), within).map(({along}) => along),
       );
     const last = leaves(SAME) ?? leaves(SIDE_STREET);
-    return last === null ? null : this.#followedBy(road, last, last + metresApart(this.at(last), place(first)));
+    if (last === null) return null;
+    const begins = last + metresApart(this.at(last), place(first));
+    return this.#turnsBack(road, last, near) ?? this.#followedBy(road, last, begins);
+  }
+
+  /** Back along the street on which the car has come on since: it turns round where it is. */
+  #turnsBack(road: Route, from: number, near: number): Join | null {
+    const back = roadHeading(road, 0);
+    const isBack = back !== null && Math.abs(shortestAngle(this.at(near).heading, back)) > 135;
+    if (!isBack || near - from < STEP || near - from > SIDE_STREET) return null;
+    const {way, begins} = this.#followedBy([...this.between(near, from), ...road], near, near);
+    return {way, begins: begins + near - from};
   }
 
   #followedBy(road: Route, from: number, begins: number): Join {

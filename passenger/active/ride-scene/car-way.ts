@@ -21,6 +21,7 @@ const ON_IT = 0.2; // m by which one place on a way may be nearer than another
 const STREET = 8; // m; two roads run along one street
 const SLANT = 10; // m along the street for each one to its side
 const STEP = 1; // m; two roads join without a leg across that would turn the car
+const ERRS = 30; // m along the street by which a position may be wrong
 const EDGE = 0.01; // m; the nearest point of a leg is its end
 
 /** Where the way comes by a position: a street that it takes twice has two. */
@@ -130,7 +131,16 @@ export class CarWay {
     const joins = along < 0 ? distances.findIndex(distance => distance < least + ON_IT) : along;
     const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
     const elsewhere = (along < 0 && least > SAME) || strays;
-    return this.#fromItsFoot(elsewhere ? road : road.slice(joins));
+    const leadsBack = along < 0 && this.#isBack(road, near);
+    return this.#fromItsFoot(elsewhere || leadsBack ? road : road.slice(joins));
+  }
+
+  /** Whether a road leads back on the way that the car has come, and not only from a position that has erred forwards. */
+  #isBack(road: Route, near: number): boolean {
+    const {heading, ...position} = new CarWay(road).at(ERRS);
+    return this.passes(position, STREET).some(
+      pass => pass.along < near && pass.heading !== null && Math.abs(shortestAngle(pass.heading, heading)) > 135,
+    );
   }
 
   /** A road whose first leg leads straight from beside the street to its next corner. */
@@ -195,11 +205,9 @@ export class CarWay {
 
   /** Back along the street on which the car has come on since: it turns round where it is. */
   #turnsBack(road: Route, from: number, near: number): Join | null {
-    const back = roadHeading(road, 0);
-    const isBack = back !== null && Math.abs(shortestAngle(this.at(near).heading, back)) > 135;
-    if (!isBack || near - from < STEP || near - from > SIDE_STREET) return null;
-    const {way, begins} = this.#followedBy([...this.between(near, from), ...road], near, near);
-    return {way, begins: begins + near - from};
+    if (near - from < STEP || near - from > SIDE_STREET || !this.#isBack(road, near)) return null;
+    const turns = Math.min(near + STEP, this.end);
+    return this.#followedBy([...this.between(turns, from), ...road], turns, 2 * turns - from);
   }
 
   #followedBy(road: Route, from: number, begins: number): Join {

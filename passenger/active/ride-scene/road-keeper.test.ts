@@ -111,6 +111,21 @@ test('a road that leads into another street takes the car there', () => {
   expect(see(at(-30, 101), turnsOff)?.heading).toBeCloseTo(270, 0);
 });
 
+test('a car that has driven past the beginning of a road that leads back turns round where it is', () => {
+  const keeper = new RoadKeeper();
+  const see = (road: LngLat[], fix: Fix) => keeper.next({road, fix, gap: 3, age: 0, drawn})?.pose ?? null;
+  let drawn: VehiclePose | null = null;
+  for (const north of [60, 90, 120]) drawn = see(ROAD, {...at(0, north), speed: 10});
+  const back = [at(8, 85), at(0, 0), at(-100, 0)].map(({lng, lat}): LngLat => [lng, lat]);
+  const line = (keeper.reachBack(back, back, drawn ?? {...START, heading: 0}) ?? []).map(([, lat]) => lat);
+  expect(Math.max(...line)).toBeCloseTo(at(0, 120).lat, 4);
+
+  drawn = see(back, {...at(12, 122), speed: 0.5});
+  expect(drawn?.lng).toBeCloseTo(START.lng, 6);
+  for (const north of [110, 80, 50]) drawn = see(back, {...at(6, north), speed: 10, heading: 180});
+  expect([drawn?.lng, drawn?.heading]).toEqual([expect.closeTo(START.lng, 6), 180]);
+});
+
 test('a road that begins a hand beside the last one does not turn the car across', () => {
   const keeper = new RoadKeeper();
   const turnsOff = [at(-0.2, 100.1), at(200, 100)].map(({lng, lat}): LngLat => [lng, lat]);

@@ -1,6 +1,7 @@
 import {growingPauses} from '../../../shared/connection.ts';
 import type {ScreenPoint} from '../types.ts';
 import type {VehicleLayer, VehicleModule} from './city-parts.ts';
+import {hasGraphics} from './gpu.ts';
 import {loadOnce} from './load-once.ts';
 import type {MapScene} from './map-scene.ts';
 import {whenOnlineAgain} from './page-signals.ts';
@@ -63,8 +64,8 @@ export class VehicleModel {
         try {
           const module = await load;
           if (!isCurrent()) return false;
-          if (scene.vehicleModelEligible()) this.#add(module);
-          else this.attempted = false;
+          if (!scene.vehicleModelEligible()) this.attempted = false;
+          else if (map && hasGraphics(map)) this.#add(module); // without them the map is made anew, and asks again
         } catch (failure) {
           if (!isCurrent()) return false;
           this.#failed(failure, failure instanceof TypeError);

@@ -228,6 +228,19 @@ test('a detailed car that the network withheld comes with the connection or afte
   warn.mockRestore();
 });
 
+test('a detailed car that comes while the graphics are lost waits for the next map', async () => {
+  const {scene, map} = await car([{...START, ts: 1000}]);
+  const vehicleLayer = vi.fn();
+  Object.assign(scene.parts, {loadVehicle: async () => ({vehicleLayer})});
+  map.zoom = 18;
+  vi.spyOn(map.canvas, 'getContext').mockReturnValue({isContextLost: () => true} as never);
+  scene.renderPose();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(vehicleLayer).not.toHaveBeenCalled();
+  scene.model.leaveMap();
+  expect(scene.model.attempted).toBe(false);
+});
+
 test('a map without the detailed car never asks for it', async () => {
   const {scene} = await car([{...START, ts: 1000}]);
   const apply = vi.spyOn(scene.rendering, 'applyQuality');

@@ -58,7 +58,8 @@ export class SteadyCamera {
     this.#car = car;
 
     // What was shown goes along with a car that drives; one that is suddenly elsewhere is gone after.
-    const from = picture(shown, before && metresApart(before, car) < JUMP ? before : car);
+    const moved = before ? metresApart(before, car) : 0;
+    const from = picture(shown, before && moved < JUMP ? before : car);
     const to = picture(wanted, car);
     to.bearing = from.bearing + wrappedDifference(to.bearing, from.bearing);
     const speed = {...this.#speed};
@@ -73,8 +74,7 @@ export class SteadyCamera {
     };
     const pace = calm ? PACE.calm : PACE.near;
     follow('bearing', pace.turn);
-    const drives = before && metresApart(before, car) > 0;
-    follow('zoom', drives && to.zoom > from.zoom ? pace.closer : pace.zoom);
+    follow('zoom', moved > 0 && to.zoom > from.zoom ? pace.closer : pace.zoom);
     follow('pitch', pace.tilt);
     follow('right', pace.car);
     follow('forward', pace.car);

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {CameraFrame, LatLng} from '../types.ts';
-import {SteadyCamera} from './steady-camera.ts';
+import {wrappedDifference} from './camera.ts';
+import {SteadyAim, SteadyCamera} from './steady-camera.ts';
 
 const START = {lat: 42.14, lng: 24.75};
 const north = (metres: number) => ({...START, lat: START.lat + metres / 111_320});
@@ -43,4 +44,25 @@ test('another picture is reached within a good second, on a slow phone too, and 
   }
   const {frame, camera} = follow(4, 60, wish);
   expect([frame.zoom, frame.pitch, camera.settled]).toEqual([16, 20, true]);
+});
+
+/** Where the camera looks at last, and by how much it has turned, while it should look in one direction after the other. */
+function look(bearings: number[], drives = true) {
+  const aim = new SteadyAim();
+  let turned = 0;
+  let last = bearings[0] ?? 0;
+  for (const [i, bearing] of bearings.entries()) {
+    const {bearing: now} = aim.hold(over(START, {bearing}), {now: i * 40, calm: false, drives});
+    turned += Math.abs(wrappedDifference(now, last));
+    last = now;
+  }
+  return {last, turned, settled: aim.settled};
+}
+
+test('the view turns with a corner and hardly with a winding street, and looks straight ahead once the car stands', () => {
+  const winding = Array.from({length: 500}, (_, i) => (360 + 12 * Math.sin((i * 40) / 1300)) % 360);
+  expect(look(winding).turned).toBeLessThan(0.45 * look(winding, false).turned);
+  const corner = Array.from({length: 100}, (_, i) => (330 + Math.min(90, 3 * i)) % 360);
+  expect(Math.abs(wrappedDifference(look(corner).last, 60))).toBeLessThan(8);
+  expect(look([...corner, ...corner.map(() => 60)], false)).toMatchObject({last: 60, settled: true});
 });

@@ -1,3 +1,4 @@
+import {clamp} from '../../../shared/clamp.ts';
 import {metresApart} from '../../../shared/ground.ts';
 import type {CameraFrame, LatLng} from '../types.ts';
 import {wrappedDifference} from './camera.ts';
@@ -9,8 +10,15 @@ const PACE = {
   // closer again (`closer`) without haste: the next one would send it away at once.
   near: {turn: 12, zoom: 2.6, closer: 1.6, tilt: 3, car: 4.5},
   // From above, a quick turn and its counter-turn pass unnoticed, as a car makes them around a block.
-  calm: {turn: 2, zoom: 1.2, closer: 1.2, tilt: 1.4, car: 4.5},
+  calm: {turn: 2, zoom: 1.2, closer: 1, tilt: 1.4, car: 4.5},
 };
+/**
+ * Degrees and steps of zoom by which the view may stay behind what it should show: a street that bends to and fro, or a
+ * picture that opens by a hair and closes again, leaves it where it is.
+ */
+const PLAY = {near: 8, calm: 20, zoom: 0.04};
+/** Degrees per second by which it makes up for that, with a car that drives and with one that stands. */
+const DRIFT = {drives: 1, stands: 12};
 const LONGEST = 0.5; // s that one frame makes up for, however late it comes
 const JUMP = 25; // m that no car drives from one frame to the next
 
@@ -24,6 +32,35 @@ interface Picture {
 }
 
 const STILL: Picture = {bearing: 0, zoom: 0, pitch: 0, right: 0, forward: 0};
+
+/** Where the camera looks. It turns once the car has, and not with every bend. */
+export class SteadyAim {
+  #aim: {bearing: number; zoom: number} | null = null;
+  #last = Number.POSITIVE_INFINITY;
+  /** It looks where it should. */
+  settled = true;
+
+  /** Something else holds the camera. */
+  letGo(): void {
+    this.#aim = null;
+    this.settled = true;
+  }
+
+  hold(wanted: CameraFrame, {now, calm, drives}: {now: number; calm: boolean; drives: boolean}): CameraFrame {
+    const seconds = clamp((now - this.#last) / 1000, 0, LONGEST);
+    this.#last = now;
+    const {bearing, zoom} = this.#aim ?? wanted;
+    const gap = wrappedDifference(wanted.bearing, bearing);
+    const drift = (drives ? DRIFT.drives : DRIFT.stands) * seconds;
+    const behind = clamp(Math.abs(gap) - drift, 0, calm ? PLAY.calm : PLAY.near) * Math.sign(gap);
+    this.settled = behind === 0;
+    this.#aim = {
+      bearing: this.settled ? wanted.bearing : (wanted.bearing - behind + 360) % 360,
+      zoom: clamp(zoom, wanted.zoom - PLAY.zoom, wanted.zoom + PLAY.zoom),
+    };
+    return {...wanted, ...this.#aim};
+  }
+}
 
 /**
  * The hand that holds the camera. What the camera should show may change at once: with a corner, with a new road, when the

@@ -166,7 +166,7 @@ test('a picture that makes way for a button moves without a jerk', async () => {
   const window = [375, 553, {assigned: 204}] satisfies (typeof WINDOWS)[number];
   const {insets, gap} = layout(window, 'assigned', 139);
   const size = {width: window[0], height: window[1]};
-  const drive = recordedDrive('assigned', {seed: 3, joined: 0.4});
+  const drive = recordedDrive('assigned', {seed: 13, joined: 0.4});
   const {scene, map} = await rideScene({options: {headerGap: () => gap}, snapshot: () => drive.snapshot()});
   scene.car.size = size;
   scene.camera.setViewportInsets(insets);

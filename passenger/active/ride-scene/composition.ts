@@ -25,7 +25,7 @@ import {
 } from '../camera/camera-route.ts';
 import {movedPicture} from '../camera/clear-view.ts';
 import {direction, groundOffset} from '../camera/ground-fit.ts';
-import {looksAlike, SteadyCamera} from '../camera/steady-camera.ts';
+import {looksAlike, SteadyAim, SteadyCamera} from '../camera/steady-camera.ts';
 import {reduced} from '../map-scene/motion.ts';
 import {splitRoute} from '../route/geometry.ts';
 import type {CameraFrame, Insets, LatLng, LngLat, RendererMap, ScreenPoint, VehiclePose} from '../types.ts';
@@ -61,7 +61,10 @@ export class RideComposition {
   readonly #scene: Scene;
   /** The share of the far overview in the last frame, 0 to 1. */
   approachOverviewWeight = 0;
+  readonly #aim = new SteadyAim();
   readonly #hand = new SteadyCamera();
+  /** Somebody else leads the camera: departure, or the way back to the car. */
+  #led = true;
   #stopPainting: (() => void) | null = null;
 
   /** At the accepted fix. */
@@ -164,7 +167,8 @@ export class RideComposition {
     if (!car.pose) return null;
     const {frame, framing, far, withFlag} = this.#frame(car.pose);
     this.approachOverviewWeight = far;
-    const steered = corridor.steer(frame, this.#rendered?.ahead ?? null, far, now);
+    const aimed = this.#led ? frame : this.#aim.hold(frame, {now, calm: this.#calm, drives: car.animation !== 0});
+    const steered = corridor.steer(aimed, this.#rendered?.ahead ?? null, far, now);
     const clear = clearance.resolve(steered, car.pose, withFlag);
     this.#aside = clear.aside;
     this.#writeDevelopment(framing);
@@ -173,24 +177,30 @@ export class RideComposition {
 
   /** The next frame on the way there. */
   next(now = performance.now()): CameraFrame | null {
-    const {car, view, departure, corridor, clearance, map, taxi, ride} = this.#scene;
+    const {car, view, departure, corridor, clearance, map, taxi} = this.#scene;
+    this.#led = departure.holds || view.returns || reduced() || !taxi.wasSeen(now);
+    if (this.#led) this.#aim.letGo();
     const wanted = this.compose(now);
     if (!wanted || !car.pose || !map) return wanted;
-    if (departure.holds || view.returns || reduced() || !taxi.wasSeen(now)) {
+    if (this.#led) {
       this.#hand.letGo();
       clearance.take(this.#aside);
       const frame = movedPicture(wanted, this.#aside);
       return departure.holds ? departure.holding(frame, car.pose, now) : view.returning(frame, car.pose, now);
     }
-    const calm = ride?.status === 'assigned';
-    const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, {now, calm});
+    const frame = this.#hand.sample(cameraOf(map), wanted, car.pose, {now, calm: this.#calm});
     const moved = clearance.follow(frame, this.#aside, now);
     if (!this.#settled || corridor.turning) this.keepPainting();
     return moved;
   }
 
+  /** From above, where the car comes from afar. */
+  get #calm(): boolean {
+    return this.#scene.ride?.status === 'assigned';
+  }
+
   get #settled(): boolean {
-    return this.#hand.settled && this.#scene.clearance.settled;
+    return this.#aim.settled && this.#hand.settled && this.#scene.clearance.settled;
   }
 
   /** Car, road and pickup, as far as they belong into the view. */

@@ -132,7 +132,19 @@ export class CarWay {
     const strays = distances.slice(0, joins).some(distance => distance > BEGINS.beside);
     const elsewhere = (along < 0 && least > SAME) || strays;
     const leadsBack = along < 0 && this.#isBack(road, near);
+    const meets = along < 0 && !leadsBack ? this.#meets(next, near) : null;
+    if (meets !== null) return next.between(meets, next.end);
     return this.#fromItsFoot(elsewhere || leadsBack ? road : road.slice(joins));
+  }
+
+  /** Where a road whose points lie far apart comes to this way between two of them, m. */
+  #meets(road: CarWay, near: number): number | null {
+    for (let along = STREET / 2; along < Math.min(BEGINS.metres, road.end); along += STREET / 2) {
+      const place = road.at(along);
+      if (nearestRoutePoint(this.#points, place).distanceM > BEGINS.beside) return null;
+      if (this.#beside(place, near) !== null) return along;
+    }
+    return null;
   }
 
   /** Whether a road leads back on the way that the car has come, and not only from a position that has erred forwards. */

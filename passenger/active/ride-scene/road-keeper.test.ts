@@ -46,6 +46,7 @@ const first = (fix: Fix, road = ROAD) => drive([fix], {road})[0];
 test.each([
   ['beside its road, as far as receivers err', next(at(-28, 130)), [0, 130, 0]],
   ['beside its road, as far as its own phone says that it errs', next({...at(-60, 130), accuracy: 45}), [0, 130, 0]],
+  ['as far beside it, where the car may turn off: no further', next({...at(-60, 110), accuracy: 45}), [0, 110, 0]],
   ['too far ahead for its speed: half the way there', next(at(0, 150)), [0, 140, 0]],
   ['less than a metre ahead', next(at(0, 100.7), {speed: 1, gap: 0.7}), [0, 101, 0]],
   ['behind it: on, but slowly', next(at(0, 90)), [0, 110, 0]],
@@ -99,6 +100,16 @@ test.each([
     expect(Math.abs(shortestAngle(0, drawn?.heading ?? 180))).toBeLessThan(10);
   }
   expect(drawn?.lat).toBeCloseTo(at(0, 140).lat, 4);
+});
+
+test('a road whose points lie far apart takes the car along from where it crosses its street', () => {
+  const crosses = [at(25, 110), at(-20, 180), at(-100, 180)].map(({lng, lat}): LngLat => [lng, lat]);
+  const drawn = {...at(0, 100), heading: 0};
+  const keeper = new RoadKeeper();
+  keeper.next({road: ROAD, fix: {...at(0, 100), speed: 10}, gap: 3, age: 0, drawn: null});
+  const kept = keeper.next({road: crosses, fix: {...at(-6, 158), speed: 15}, gap: 4, age: 0, drawn});
+  expect(Math.max(...(kept?.drive?.path ?? crosses).map(([lng]) => lng))).toBeCloseTo(START.lng, 5);
+  expect(kept?.pose.lng).toBeLessThan(START.lng);
 });
 
 test('a road that leads into another street takes the car there', () => {

@@ -213,7 +213,8 @@ export class RoadKeeper {
     this.#speed = told || (pace < wanders.fast ? 0 : pace);
     this.#pace = Math.min(before, this.#speed);
 
-    const more = (told ? ((told + before) / 2) * gap : moved) - measured;
+    const turnsOff = metresApart(way.at(this.#along + measured), fix) > BESIDE; // for all that is known
+    const more = turnsOff ? 0 : (told ? ((told + before) / 2) * gap : moved) - measured;
     const metres = more < -CONTRADICTION ? measured : measured + Math.min(more, CONTRADICTION) * TRUST;
     const moves = metres >= 0.5;
     this.#lead = moves ? measured - metres : measured;

@@ -47,12 +47,12 @@ test('another picture is reached within a good second, on a slow phone too, and 
 });
 
 /** Where the camera looks at last, and by how much it has turned, while it should look in one direction after the other. */
-function look(bearings: number[], drives = true) {
+function look(bearings: number[], speed = 10) {
   const aim = new SteadyAim();
   let turned = 0;
   let last = bearings[0] ?? 0;
   for (const [i, bearing] of bearings.entries()) {
-    const {bearing: now} = aim.hold(over(START, {bearing}), {now: i * 40, calm: false, drives});
+    const {bearing: now} = aim.hold(over(START, {bearing}), north(speed * i * 0.04), {now: i * 40, calm: false});
     turned += Math.abs(wrappedDifference(now, last));
     last = now;
   }
@@ -61,8 +61,8 @@ function look(bearings: number[], drives = true) {
 
 test('the view turns with a corner and hardly with a winding street, and looks straight ahead once the car stands', () => {
   const winding = Array.from({length: 500}, (_, i) => (360 + 12 * Math.sin((i * 40) / 1300)) % 360);
-  expect(look(winding).turned).toBeLessThan(0.45 * look(winding, false).turned);
+  expect(look(winding).turned).toBeLessThan(0.45 * look(winding, 0).turned);
   const corner = Array.from({length: 100}, (_, i) => (330 + Math.min(90, 3 * i)) % 360);
   expect(Math.abs(wrappedDifference(look(corner).last, 60))).toBeLessThan(8);
-  expect(look([...corner, ...corner.map(() => 60)], false)).toMatchObject({last: 60, settled: true});
+  expect(look([...corner, ...corner.map(() => 60)], 0)).toMatchObject({last: 60, settled: true});
 });

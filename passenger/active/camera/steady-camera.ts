@@ -18,7 +18,9 @@ const PACE = {
  */
 const PLAY = {near: 8, calm: 20, zoom: 0.04};
 /** Degrees per second by which it makes up for that, with a car that drives and with one that stands. */
-const DRIFT = {drives: 1, stands: 12};
+const DRIFT = {drives: 1, stands: 40};
+const CREEPS = 2; // m/s; a car that stands moves as fast where its positions err
+const PAUSE = 1200; // ms for which one that drives may wait for its next position
 const LONGEST = 0.5; // s that one frame makes up for, however late it comes
 const JUMP = 25; // m that no car drives from one frame to the next
 
@@ -37,6 +39,8 @@ const STILL: Picture = {bearing: 0, zoom: 0, pitch: 0, right: 0, forward: 0};
 export class SteadyAim {
   #aim: {bearing: number; zoom: number} | null = null;
   #last = Number.POSITIVE_INFINITY;
+  #car: LatLng | null = null;
+  #drove = Number.NEGATIVE_INFINITY;
   /** It looks where it should. */
   settled = true;
 
@@ -46,12 +50,14 @@ export class SteadyAim {
     this.settled = true;
   }
 
-  hold(wanted: CameraFrame, {now, calm, drives}: {now: number; calm: boolean; drives: boolean}): CameraFrame {
+  hold(wanted: CameraFrame, car: LatLng, {now, calm}: {now: number; calm: boolean}): CameraFrame {
     const seconds = clamp((now - this.#last) / 1000, 0, LONGEST);
     this.#last = now;
+    if (this.#car && metresApart(this.#car, car) > CREEPS * seconds) this.#drove = now;
+    this.#car = car;
     const {bearing, zoom} = this.#aim ?? wanted;
     const gap = wrappedDifference(wanted.bearing, bearing);
-    const drift = (drives ? DRIFT.drives : DRIFT.stands) * seconds;
+    const drift = (now - this.#drove < PAUSE ? DRIFT.drives : DRIFT.stands) * seconds;
     const behind = clamp(Math.abs(gap) - drift, 0, calm ? PLAY.calm : PLAY.near) * Math.sign(gap);
     this.settled = behind === 0;
     this.#aim = {
@@ -129,7 +135,7 @@ export function looksAlike(one: CameraFrame, other: CameraFrame, car: LatLng): b
 
 function alike(one: Picture, other: Picture): boolean {
   return (
-    Math.abs(wrappedDifference(one.bearing, other.bearing)) < 0.05 &&
+    Math.abs(wrappedDifference(one.bearing, other.bearing)) < 0.1 &&
     Math.abs(one.zoom - other.zoom) < 0.002 &&
     Math.abs(one.pitch - other.pitch) < 0.05 &&
     Math.hypot(one.right - other.right, one.forward - other.forward) < 0.3

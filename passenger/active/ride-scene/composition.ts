@@ -167,7 +167,7 @@ export class RideComposition {
     if (!car.pose) return null;
     const {frame, framing, far, withFlag} = this.#frame(car.pose);
     this.approachOverviewWeight = far;
-    const aimed = this.#led ? frame : this.#aim.hold(frame, {now, calm: this.#calm, drives: car.animation !== 0});
+    const aimed = this.#led ? frame : this.#aim.hold(frame, car.pose, {now, calm: this.#calm});
     const steered = corridor.steer(aimed, this.#rendered?.ahead ?? null, far, now);
     const clear = clearance.resolve(steered, car.pose, withFlag);
     this.#aside = clear.aside;
@@ -316,7 +316,7 @@ export class RideComposition {
     const {map, car, camera, gestures} = this.#scene;
     if (!map || !car.pose || car.animation || !camera.follow || gestures.gestureOrigin) return;
     const wanted = this.compose();
-    if (wanted && !looksAlike(cameraOf(map), wanted, car.pose)) this.#scene.renderPose();
+    if (wanted && !(this.#aim.settled && looksAlike(cameraOf(map), wanted, car.pose))) this.#scene.renderPose();
   }
 
   /** The camera as it is now. */

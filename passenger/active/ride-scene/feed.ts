@@ -219,6 +219,7 @@ export class RideFeed {
       gap,
       age: (now - time) / 1000,
       drawn: car.pose,
+      setsOff: ride.status === 'in_progress',
     });
     const display = kept?.pose ?? passengerVehiclePose(road, fix, previous, car.cameraSpeed);
     // The passenger looks for a taxi that waits: it stands there at once.

@@ -48,6 +48,7 @@ test.each([
   ['beside its road, as far as its own phone says that it errs', next({...at(-60, 130), accuracy: 45}), [0, 130, 0]],
   ['as far beside it, where the car may turn off: no further', next({...at(-60, 110), accuracy: 45}), [0, 110, 0]],
   ['too far ahead for its speed: half the way there', next(at(0, 150)), [0, 140, 0]],
+  ['both too far ahead and beside', next({...at(-60, 150), accuracy: 45}), [0, 140, 0]],
   ['less than a metre ahead', next(at(0, 100.7), {speed: 1, gap: 0.7}), [0, 101, 0]],
   ['behind it: on, but slowly', next(at(0, 90)), [0, 110, 0]],
   ['behind it at a light', next(at(5, 85), {speed: 0.4}), 'stays'],
@@ -135,6 +136,17 @@ test('a car that has driven past the beginning of a road that leads back turns r
   expect(drawn?.lng).toBeCloseTo(START.lng, 6);
   for (const north of [110, 80, 50]) drawn = see(back, {...at(6, north), speed: 10, heading: 180});
   expect([drawn?.lng, drawn?.heading]).toEqual([expect.closeTo(START.lng, 6), 180]);
+});
+
+test('a car that has waited faces its road once the trip begins, though it has not been seen to move', () => {
+  const keeper = new RoadKeeper();
+  const trip = [at(0, 103), at(60, 40), at(60, 0)].map(({lng, lat}): LngLat => [lng, lat]);
+  const see = (road: LngLat[], speed: number, setsOff: boolean) =>
+    keeper.next({road, fix: {...at(0, 100), speed}, gap: 3, age: 0, drawn: null, setsOff})?.pose.heading;
+  see(ROAD, 5, false);
+  see(ROAD, 0, false);
+  expect(see(trip, 0, false)).toBeCloseTo(0, 0);
+  expect(see(trip, 0, true)).toBeCloseTo(136, 0);
 });
 
 test('a road that begins a hand beside the last one does not turn the car across', () => {

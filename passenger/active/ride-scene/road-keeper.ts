@@ -20,6 +20,7 @@ const ROUND_A_CORNER = 90; // m
 const LATER = 25; // m that the service may have seen the car further on than its phone tells
 const DRAWN = 3; // m; the car is seen on its way
 const SHOWN = 1; // m; its way has a road drawn on it
+const AT_ITS_ROAD = 5; // m before the beginning of the road on which a car sets off
 /** How much way the car is seen to drive at once: so many metres, or seconds at its speed. */
 const CATCHES_UP = {metres: 250, seconds: 10};
 
@@ -45,6 +46,8 @@ export interface Step {
   age: number;
   /** Where the passenger sees the car. */
   drawn: VehiclePose | null;
+  /** The trip has begun: a car that still stands is about to set off. */
+  setsOff?: boolean;
 }
 
 export interface Kept {
@@ -192,7 +195,12 @@ export class RoadKeeper {
     return this.#pose;
   }
 
-  #follow(way: CarWay, {fix, gap}: Omit<Step, 'road'>, measured: number, previous: VehiclePose): VehiclePose | null {
+  #follow(
+    way: CarWay,
+    {fix, gap, setsOff}: Omit<Step, 'road'>,
+    measured: number,
+    previous: VehiclePose,
+  ): VehiclePose | null {
     const moved = measured - this.#lead;
     if (this.#drivesBack(way, fix, gap, measured)) {
       this.#leave();
@@ -207,14 +215,15 @@ export class RoadKeeper {
       const accuracy = fix.accuracy ?? ACCURACY;
       const stands = this.#speed === 0;
       const wandered = stands ? Math.max(wanders.far, 2 * accuracy) : Math.max(WANDERS.untold.far, 1.2 * accuracy);
-      if (moved < wandered) return previous;
+      if (moved < wandered) return setsOff ? this.#facingItsRoad(way, previous) : previous;
     }
     const pace = Math.min(FASTEST, moved / gap);
     this.#speed = told || (pace < wanders.fast ? 0 : pace);
     this.#pace = Math.min(before, this.#speed);
 
+    const further = (told ? ((told + before) / 2) * gap : moved) - measured;
     const turnsOff = metresApart(way.at(this.#along + measured), fix) > BESIDE; // for all that is known
-    const more = turnsOff ? 0 : (told ? ((told + before) / 2) * gap : moved) - measured;
+    const more = turnsOff ? Math.min(0, further) : further;
     const metres = more < -CONTRADICTION ? measured : measured + Math.min(more, CONTRADICTION) * TRUST;
     const moves = metres >= 0.5;
     this.#lead = moves ? measured - metres : measured;
@@ -222,6 +231,17 @@ export class RoadKeeper {
     this.#along = Math.min(way.end, this.#along + metres);
     this.#pose = way.at(this.#along);
     return this.#pose;
+  }
+
+  /** Its phone may stay silent for long after this. */
+  #facingItsRoad(way: CarWay, previous: VehiclePose): VehiclePose {
+    const left = this.#begins - this.#along;
+    const next = way.at(this.#begins + PLACE / 2);
+    if (left <= 0 || left > AT_ITS_ROAD || !isAgainst(next.heading, previous.heading)) return previous;
+    this.#along = this.#begins;
+    this.#lead -= left;
+    this.#pose = next;
+    return next;
   }
 
   /** An old place that is told once more lies behind the car too, but the one after it no further back. */

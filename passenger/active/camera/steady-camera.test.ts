@@ -52,7 +52,7 @@ function look(bearings: number[], speed = 10) {
   let turned = 0;
   let last = bearings[0] ?? 0;
   for (const [i, bearing] of bearings.entries()) {
-    const {bearing: now} = aim.hold(over(START, {bearing}), north(speed * i * 0.04), {now: i * 40, calm: false});
+    const {bearing: now} = aim.hold(over(START, {bearing}), north(speed * i * 0.04), {now: i * 40, calm: false, speed});
     turned += Math.abs(wrappedDifference(now, last));
     last = now;
   }

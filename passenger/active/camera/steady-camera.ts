@@ -20,7 +20,8 @@ const PLAY = {near: 8, calm: 20, zoom: 0.04};
 /** Degrees per second by which it makes up for that, with a car that drives and with one that stands. */
 const DRIFT = {drives: 1, stands: 40};
 const CREEPS = 2; // m/s; a car that stands moves as fast where its positions err
-const PAUSE = 1200; // ms for which one that drives may wait for its next position
+/** ms for which one that drives may wait for its next position: by what its phone says, or as far as can be seen. */
+const PAUSE = {told: 3000, untold: 1200};
 const LONGEST = 0.5; // s that one frame makes up for, however late it comes
 const JUMP = 25; // m that no car drives from one frame to the next
 
@@ -50,14 +51,16 @@ export class SteadyAim {
     this.settled = true;
   }
 
-  hold(wanted: CameraFrame, car: LatLng, {now, calm}: {now: number; calm: boolean}): CameraFrame {
+  /** Towards what the camera should show of a car that drives at `speed`, m/s, by its phone. */
+  hold(wanted: CameraFrame, car: LatLng, {now, calm, speed}: {now: number; calm: boolean; speed: number}): CameraFrame {
     const seconds = clamp((now - this.#last) / 1000, 0, LONGEST);
     this.#last = now;
     if (this.#car && metresApart(this.#car, car) > CREEPS * seconds) this.#drove = now;
     this.#car = car;
     const {bearing, zoom} = this.#aim ?? wanted;
     const gap = wrappedDifference(wanted.bearing, bearing);
-    const drift = (now - this.#drove < PAUSE ? DRIFT.drives : DRIFT.stands) * seconds;
+    const drives = now - this.#drove < (speed > CREEPS ? PAUSE.told : PAUSE.untold);
+    const drift = (drives ? DRIFT.drives : DRIFT.stands) * seconds;
     const behind = clamp(Math.abs(gap) - drift, 0, calm ? PLAY.calm : PLAY.near) * Math.sign(gap);
     this.settled = behind === 0;
     this.#aim = {

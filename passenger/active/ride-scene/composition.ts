@@ -167,7 +167,8 @@ export class RideComposition {
     if (!car.pose) return null;
     const {frame, framing, far, withFlag} = this.#frame(car.pose);
     this.approachOverviewWeight = far;
-    const aimed = this.#led ? frame : this.#aim.hold(frame, car.pose, {now, calm: this.#calm});
+    const moment = {now, calm: this.#calm, speed: car.cameraSpeed};
+    const aimed = this.#led ? frame : this.#aim.hold(frame, car.pose, moment);
     const steered = corridor.steer(aimed, this.#rendered?.ahead ?? null, far, now);
     const clear = clearance.resolve(steered, car.pose, withFlag);
     this.#aside = clear.aside;

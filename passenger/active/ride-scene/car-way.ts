@@ -140,9 +140,9 @@ export class CarWay {
   /** Where a road whose points lie far apart comes to this way between two of them, m. */
   #meets(road: CarWay, near: number): number | null {
     for (let along = STREET / 2; along < Math.min(BEGINS.metres, road.end); along += STREET / 2) {
-      const place = road.at(along);
-      if (nearestRoutePoint(this.#points, place).distanceM > BEGINS.beside) return null;
-      if (this.#beside(place, near) !== null) return along;
+      const pose = road.at(along);
+      if (nearestRoutePoint(this.#points, pose).distanceM > BEGINS.beside) return null;
+      if (this.#beside(pose, near) !== null) return along;
     }
     return null;
   }

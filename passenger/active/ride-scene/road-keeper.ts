@@ -233,7 +233,7 @@ export class RoadKeeper {
     return this.#pose;
   }
 
-  /** Its phone may stay silent for long after this. */
+  /** A trip that leads back turns the car at once, as its phone may stay silent for long. */
   #facingItsRoad(way: CarWay, previous: VehiclePose): VehiclePose {
     const left = this.#begins - this.#along;
     const next = way.at(this.#begins + PLACE / 2);
